@@ -19,19 +19,19 @@ std::vector<double> timesOf(const ComPtr<IRaster>& cube, const BString& variable
 // Selects the slices of these times. Reading then returns the first of them; saveSlices() saves all.
 void select(const ComPtr<IRaster>& cube, const BString& variable, const std::vector<double>& times) {
     const auto list = create<IDoubleArray>(CLSID_DoubleArray);
-    const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+    const auto dimension = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
     const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
     for (const double time : times) check(list->Add(time));
-    check(wanted->put_VariableName(variable));
-    check(wanted->put_DimensionName(L"StdTime"_bstr));
-    check(wanted->put_MinimumValues(list.get()));
-    check(selection->Add(wanted.get()));
+    check(dimension->put_VariableName(variable));
+    check(dimension->put_DimensionName(L"StdTime"_bstr));
+    check(dimension->put_MinimumValues(list.get()));
+    check(selection->Add(dimension.get()));
     check(need<IMultidimensionalRaster>(cube)->putref_MultidimensionalDefinition(selection.get()));
 }
 
 double valueAt(const ComPtr<IRaster>& raster, double x, double y) {
-    const double turn = GetFullTurn(referenceOf(raster).get());  // 360 for longitudes, which start at -180 in some cubes, at 0 in others
-    if (turn > 0) x -= std::floor((x - boxOf(raster).xmin) / turn) * turn;
+    const double period = GetFullTurn(referenceOf(raster).get());  // 360 for longitudes, which start at -180 in some cubes, at 0 in others
+    if (period > 0) x -= std::floor((x - boxOf(raster).xmin) / period) * period;
     int32_t column = 0, row = 0;
     Variant value, scale, offset;
     check(need<IRaster2>(raster)->MapToPixel(x, y, &column, &row));
@@ -62,10 +62,10 @@ void saveMean(const ComPtr<IRaster>& cube, const BString& variable, const std::v
 
 void saveSlices(const ComPtr<IRaster>& cube, const fs::path& folder) {
     const auto options = create<IPropertySet>(CLSID_PropertySet);
-    ComPtr<IRasterDataset> saved;
+    ComPtr<IRasterDataset> result;
     check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, Variant(true)));
     check(need<ISaveAsImpl>(cube)->SaveAsRasterDatasetEx(L"month.nc"_bstr, openFolder(folder).get(), L"NetCDF"_bstr,
-                                                         create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(), &saved));
+                                                         create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(), &result));
 }
 
 int main(int count, char** arguments) {

@@ -14,8 +14,8 @@ struct Photograph {
     fs::path path;
     std::vector<Obs> corners = {};  // key points, in pixels to the right of the centre of the reduced image, and below it
     std::vector<float> greys = {};  // the average around each corner
-    cv::Mat looks = {};  // the descriptor of each corner
-    cv::FlannBasedMatcher finder = {};  // finds corners by their descriptors
+    cv::Mat descriptors = {};  // the descriptor of each corner
+    cv::FlannBasedMatcher matcher = {};  // finds corners by their descriptors
     double gain = 1;  // a factor that makes the photograph as bright as the others
     ExteriorOrientation orientation = {};  // first in a local frame that the photographs share, then in map coordinates
 };
@@ -92,51 +92,51 @@ cv::Mat toBytes(cv::Mat& band) {  // sets its missing pixels to the median
 
 void findCorners(Photograph& photograph, const Flight& flight) {
     cv::Mat band = readBands(photograph.path, flight.small, flight.type)[0], greys;
-    const cv::Mat picture = flight.type == rstPixelU8 ? band : toBytes(band);
+    const cv::Mat image = flight.type == rstPixelU8 ? band : toBytes(band);
     cv::boxFilter(band, greys, CV_32F, {61, 61});
     const auto sift = cv::SIFT::create();
-    std::vector<cv::KeyPoint> found;
-    sift->detect(picture, found);
+    std::vector<cv::KeyPoint> corners;
+    sift->detect(image, corners);
     // Only the strongest corners of each square: otherwise forests, which have very many, would leave none for a road.
-    constexpr int square = 80, most = 25;
-    std::map<std::pair<int, int>, int> taken;
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
-    std::erase_if(found, [&](const auto& corner) { return ++taken[{int(corner.pt.x) / square, int(corner.pt.y) / square}] > most; });
-    sift->compute(picture, found, photograph.looks);
-    for (const auto& corner : found) {
-        photograph.corners.push_back({corner.pt.x - float(picture.cols - 1) / 2, corner.pt.y - float(picture.rows - 1) / 2});
+    constexpr int square = 80, limit = 25;
+    std::map<std::pair<int, int>, int> counts;
+    std::sort(corners.begin(), corners.end(), [](const auto& a, const auto& b) { return a.response > b.response; });
+    std::erase_if(corners, [&](const auto& corner) { return ++counts[{int(corner.pt.x) / square, int(corner.pt.y) / square}] > limit; });
+    sift->compute(image, corners, photograph.descriptors);
+    for (const auto& corner : corners) {
+        photograph.corners.push_back({corner.pt.x - float(image.cols - 1) / 2, corner.pt.y - float(image.rows - 1) / 2});
         photograph.greys.push_back(greys.at<float>(corner.pt));
     }
-    std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), found.size());
-    if (found.empty()) return;
+    std::printf("%s: %zu corners\n", photograph.path.filename().c_str(), corners.size());
+    if (corners.empty()) return;
     cv::setRNGSeed(1);  // for reproducible results
-    photograph.finder.add(photograph.looks);
-    photograph.finder.train();
+    photograph.matcher.add(photograph.descriptors);
+    photograph.matcher.train();
 }
 
 // Corners with similar descriptors, whose positions fit the epipolar geometry of the two photographs.
 std::vector<cv::DMatch> compare(const Photograph& a, Photograph& b) {
     std::vector<std::vector<cv::DMatch>> nearest;
-    std::vector<cv::DMatch> alike;
+    std::vector<cv::DMatch> matches;
     std::vector<Obs> inA, inB;
-    b.finder.knnMatch(a.looks, nearest, 2);
+    b.matcher.knnMatch(a.descriptors, nearest, 2);
     for (const auto& match : nearest) {
         if (match.size() < 2 || match[0].distance > 0.7f * match[1].distance) continue;
-        alike.push_back(match[0]);
+        matches.push_back(match[0]);
         inA.push_back(a.corners[match[0].queryIdx]);
         inB.push_back(b.corners[match[0].trainIdx]);
     }
-    const auto fits = std::make_unique<bool[]>(alike.size());
-    FreeNetworkBuilder::FundementalRansac(inA, inB, fits.get(), 2);  // pixels
-    std::erase_if(alike, [&, i = 0](const auto&) mutable { return !fits[i++]; });
-    return alike;
+    const auto isInlier = std::make_unique<bool[]>(matches.size());
+    FreeNetworkBuilder::FundementalRansac(inA, inB, isInlier.get(), 2);  // pixels
+    std::erase_if(matches, [&, i = 0](const auto&) mutable { return !isInlier[i++]; });
+    return matches;
 }
 
 using Place = std::map<int, int>;  // a ground point: the photographs that show it, and the index of its corner in each
 
 std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
-    std::vector<Place> places;
-    std::map<std::pair<int, int>, size_t> known;  // by photograph and corner
+    std::vector<Place> points;
+    std::map<std::pair<int, int>, size_t> indexes;  // by photograph and corner
     for (int a = 0; a < int(photographs.size()); ++a) {
         std::vector<std::vector<cv::DMatch>> common(a);
         cv::parallel_for_({0, a}, [&](const cv::Range& range) {
@@ -145,28 +145,28 @@ std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
         for (int b = 0; b < a; ++b)
             for (const auto& match : common[b]) {
                 const std::pair inA(a, match.queryIdx), inB(b, match.trainIdx);
-                const size_t place = known.try_emplace(inB, known.contains(inA) ? known[inA] : places.size()).first->second;
-                known.try_emplace(inA, place);
-                places.resize(std::max(places.size(), place + 1));
-                places[place].insert({inA, inB});
+                const size_t index = indexes.try_emplace(inB, indexes.contains(inA) ? indexes[inA] : points.size()).first->second;
+                indexes.try_emplace(inA, index);
+                points.resize(std::max(points.size(), index + 1));
+                points[index].insert({inA, inB});
             }
         std::printf("%s was compared with the previous photographs: %zu tie points so far\n",
-                    photographs[a].path.filename().c_str(), places.size());
+                    photographs[a].path.filename().c_str(), points.size());
     }
-    std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.size() > b.size(); });
-    return places;
+    std::stable_sort(points.begin(), points.end(), [](const Place& a, const Place& b) { return a.size() > b.size(); });
+    return points;
 }
 
 // Clouds and exposures change: with these gains, photographs show the same places with about the same brightness. Fewer iterations would
 // leave seams. More would make long flights dark at one end: with the sun behind the camera, the ground is brighter, which accumulates.
-void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& places) {
+void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& points) {
     const int count = int(photographs.size());
     cv::Mat_<double> common = cv::Mat_<double>::eye(count, count);  // greys of photograph `row`, summed over points shared with `column`
-    for (const Place& place : places)
-        for (const auto& [row, corner] : place) {
+    for (const Place& point : points)
+        for (const auto& [row, corner] : point) {
             const double grey = photographs[row].greys[corner];
             if (grey < 0) return;  // temperatures in degrees, which no gain makes equal
-            for (const auto& [column, other] : place) common(row, column) += grey;
+            for (const auto& [column, other] : point) common(row, column) += grey;
         }
     cv::Mat_<double> gains(count, 1, 1.0), sums;
     cv::reduce(common, sums, 1, cv::REDUCE_SUM);
@@ -174,20 +174,20 @@ void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& p
     for (int i = 0; i < count; ++i) photographs[i].gain = gains(i);
 }
 
-Point3D pointOf(const cv::Vec3d& place) { return {place[0], place[1], place[2]}; }
+Point3D pointOf(const cv::Vec3d& coordinates) { return {coordinates[0], coordinates[1], coordinates[2]}; }
 
 // Computes how the cameras were oriented relative to each other, and the ground points below them.
-void orientCameras(Flight& flight, const std::vector<Place>& places) {
+void orientCameras(Flight& flight, const std::vector<Place>& points) {
     const int count = int(flight.photographs.size());
     FreeNetworkBuilder best;
     RasterStatusHelper status;
-    for (const int fewest : {3, 2}) {  // points in only two photographs can hide wrong matches: used only if there are too few others
-        constexpr int enough = 600;  // points per photograph: more take minutes, and add little
+    for (const int minimum : {3, 2}) {  // points in only two photographs can hide wrong matches: used only if there are too few others
+        constexpr int limit = 600;  // points per photograph: more take minutes, and add little
         std::vector<Obs> corners;  // parallel lists: position in the image, photograph, and ground point
         std::vector<int> photographs, numbers, used(count);
-        for (int i = 0; i < int(places.size()) && int(places[i].size()) >= fewest; ++i) {
-            if (std::all_of(places[i].begin(), places[i].end(), [&](const auto& seen) { return used[seen.first] >= enough; })) continue;
-            for (const auto& [photograph, corner] : places[i]) {
+        for (int i = 0; i < int(points.size()) && int(points[i].size()) >= minimum; ++i) {
+            if (std::all_of(points[i].begin(), points[i].end(), [&](const auto& seen) { return used[seen.first] >= limit; })) continue;
+            for (const auto& [photograph, corner] : points[i]) {
                 corners.push_back(flight.photographs[photograph].corners[corner]);
                 photographs.push_back(photograph);
                 numbers.push_back(i);
@@ -197,95 +197,95 @@ void orientCameras(Flight& flight, const std::vector<Place>& places) {
         // Over flat land, lens distortion looks like curved ground: it is kept near zero unless there is strong evidence for it.
         const ConfigIncrementalBuilder rules{.maxResidual = 5, .coreImageCount = 3,  // for reduced images and short flights
                                              .focalLengthWeight = 0.1, .distortionWeight = 0.1, .distortionPrior = 1};
-        FreeNetworkBuilder builder(count, int(places.size()), int(corners.size()), corners.data(), photographs.data(), numbers.data(),
+        FreeNetworkBuilder builder(count, int(points.size()), int(corners.size()), corners.data(), photographs.data(), numbers.data(),
                                    std::vector<int>(count), true, {flight.camera}, count, rules);
-        const int joined = builder.BuildNetwork(nullptr, status, false);
-        if (int(builder.returnPoints().size()) < 20 * joined) continue;  // so few points may fit by chance
-        if (joined > int(best.returnImageInNetwork().size())) best = builder;
+        const int orientedCount = builder.BuildNetwork(nullptr, status, false);
+        if (int(builder.returnPoints().size()) < 20 * orientedCount) continue;  // so few points may fit by chance
+        if (orientedCount > int(best.returnImageInNetwork().size())) best = builder;
         if (best.returnImageInNetwork().size() > 0.9 * count) break;
     }
-    const std::vector<int> joined = best.returnImageInNetwork();
+    const std::vector<int> imageIndexes = best.returnImageInNetwork();
     const std::vector<ExteriorOrientation> orientations = best.returnImages();
-    if (joined.empty()) throw std::runtime_error("the photographs have too little in common");
-    std::printf("%zu of %d photographs were oriented\n", joined.size(), count);
+    if (imageIndexes.empty()) throw std::runtime_error("the photographs have too little in common");
+    std::printf("%zu of %d photographs were oriented\n", imageIndexes.size(), count);
     flight.camera = best.returnCameras()[0];
-    for (size_t i = 0; i < joined.size(); ++i) flight.photographs[joined[i]].orientation = orientations[i];
+    for (size_t i = 0; i < imageIndexes.size(); ++i) flight.photographs[imageIndexes[i]].orientation = orientations[i];
     flight.ground = best.returnPoints();
     std::erase_if(flight.photographs, [](const Photograph& photograph) { return photograph.orientation.rotation[8] == 0; });
 }
 
 Point3D readPosition(const fs::path& photograph, int32_t& map) {  // in map coordinates, or NAN; the first position determines the UTM zone
-    Point3D at;
+    Point3D position;
     int32_t zone = 0;
-    check(CameraUtil::QueryGPSLocation(need<IDataset>(openRaster(photograph)).get(), at.x, at.y, at.z));
-    if (FAILED(CameraUtil::ComputeUTMZone(at.x, at.y, zone)) || (at.x == 0 && at.y == 0)) return {NAN, NAN, NAN};
-    if (!map) map = (at.y < 0 ? 32700 : 32600) + zone;
-    const auto place = makePoint(at.x, at.y, referenceOf(4326).get());
-    check(place->Project(referenceOf(map).get()));
-    check(place->QueryCoords(&at.x, &at.y));
-    return at;
+    check(CameraUtil::QueryGPSLocation(need<IDataset>(openRaster(photograph)).get(), position.x, position.y, position.z));
+    if (FAILED(CameraUtil::ComputeUTMZone(position.x, position.y, zone)) || (position.x == 0 && position.y == 0)) return {NAN, NAN, NAN};
+    if (!map) map = (position.y < 0 ? 32700 : 32600) + zone;
+    const auto point = makePoint(position.x, position.y, referenceOf(4326).get());
+    check(point->Project(referenceOf(map).get()));
+    check(point->QueryCoords(&position.x, &position.y));
+    return position;
 }
 
 // The perpendicular from a point to the plane of the ground. Single points may be far off: the farthest 5 % are ignored.
 cv::Vec3d findGround(std::vector<Point3D>& ground, const cv::Vec3d& from) {
     const auto distance = [&](const Point3D& point) { return cv::norm(cv::Vec3d(&point.x) - from); };
-    const int most = int(ground.size()) * 19 / 20;
-    std::nth_element(ground.begin(), ground.begin() + most, ground.end(),
+    const int pointCount = int(ground.size()) * 19 / 20;
+    std::nth_element(ground.begin(), ground.begin() + pointCount, ground.end(),
                      [&](const Point3D& a, const Point3D& b) { return distance(a) < distance(b); });
-    const cv::PCA plane(cv::Mat(most, 3, CV_64F, ground.data()), cv::noArray(), cv::PCA::DATA_AS_ROW);
-    const cv::Vec3d across(plane.eigenvectors.ptr<double>(2));
-    return across.dot(cv::Vec3d(plane.mean.ptr<double>()) - from) * across;
+    const cv::PCA plane(cv::Mat(pointCount, 3, CV_64F, ground.data()), cv::noArray(), cv::PCA::DATA_AS_ROW);
+    const cv::Vec3d normal(plane.eigenvectors.ptr<double>(2));
+    return normal.dot(cv::Vec3d(plane.mean.ptr<double>()) - from) * normal;
 }
 
 void putOnMap(Flight& flight) {
-    std::vector<Point3D> here, there;
+    std::vector<Point3D> localPoints, mapPoints;
     cv::Vec3d middle, down;  // the centre of the cameras, and their mean viewing direction
     for (const Photograph& photograph : flight.photographs) {
         const Point3D centre = projectionCentre(photograph.orientation), position = readPosition(photograph.path, flight.map);
         middle += cv::Vec3d(&centre.x) / double(flight.photographs.size());
         down += cv::Vec3d(photograph.orientation.rotation + 6) / double(flight.photographs.size());
         if (std::isnan(position.x)) continue;
-        here.push_back(centre);
-        there.push_back(position);
+        localPoints.push_back(centre);
+        mapPoints.push_back(position);
     }
-    const cv::Vec3d below = findGround(flight.ground, middle);
-    const double depth = cv::norm(below);
-    if (here.size() < 3) {
+    const cv::Vec3d toGround = findGround(flight.ground, middle);
+    const double depth = cv::norm(toGround);
+    if (localPoints.size() < 3) {
         std::puts("Too few photographs have a position: the map has local coordinates and assumes a flight height of 100 m");
-        const cv::Vec3d right = cv::normalize(cv::Vec3d(flight.photographs[0].orientation.rotation + 3).cross(below));
-        here = {pointOf(middle), pointOf(middle + depth * right)};
-        there = {{0, 0, 100}, {100, 0, 100}};
-        down = below / depth;
+        const cv::Vec3d right = cv::normalize(cv::Vec3d(flight.photographs[0].orientation.rotation + 3).cross(toGround));
+        localPoints = {pointOf(middle), pointOf(middle + depth * right)};
+        mapPoints = {{0, 0, 100}, {100, 0, 100}};
+        down = toGround / depth;
         flight.map = 0;
     }
     double scale = 1;
-    cv::Matx33d turn;
+    cv::Matx33d rotation;
     cv::Vec3d shift;
-    const auto onMap = [&](const Point3D& point) { return scale * (turn * cv::Vec3d(&point.x)) + shift; };
+    const auto onMap = [&](const Point3D& point) { return scale * (rotation * cv::Vec3d(&point.x)) + shift; };
     // Recorded positions are accurate to a few metres: those farther off are ignored, as long as most remain.
-    for (const size_t fewest = here.size() / 2 + 1;;) {
-        FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
+    for (const size_t minCount = localPoints.size() / 2 + 1;;) {
+        FreeNetworkBuilder().absoluteOrientation(mapPoints, localPoints, scale, rotation.val, shift.val);
         std::vector<double> errors;
-        for (size_t i = 0; i < here.size(); ++i) errors.push_back(cv::norm(onMap(here[i]) - cv::Vec3d(&there[i].x)));
+        for (size_t i = 0; i < localPoints.size(); ++i) errors.push_back(cv::norm(onMap(localPoints[i]) - cv::Vec3d(&mapPoints[i].x)));
         const auto worst = std::max_element(errors.begin(), errors.end()) - errors.begin();
-        if (errors[worst] < 10 || here.size() <= fewest) break;
-        here.erase(here.begin() + worst);
-        there.erase(there.begin() + worst);
+        if (errors[worst] < 10 || localPoints.size() <= minCount) break;
+        localPoints.erase(localPoints.begin() + worst);
+        mapPoints.erase(mapPoints.begin() + worst);
     }
     // Cameras in a line don't determine the rotation about it: one more point, down on the ground, does.
-    const cv::Vec3d above = onMap(pointOf(middle));
+    const cv::Vec3d mapCentre = onMap(pointOf(middle));
     flight.height = scale * depth;
-    flight.level = above[2] - flight.height;
-    here.push_back(pointOf(middle + depth * down));
-    there.push_back({above[0], above[1], flight.level});
-    FreeNetworkBuilder().absoluteOrientation(there, here, scale, turn.val, shift.val);
+    flight.level = mapCentre[2] - flight.height;
+    localPoints.push_back(pointOf(middle + depth * down));
+    mapPoints.push_back({mapCentre[0], mapCentre[1], flight.level});
+    FreeNetworkBuilder().absoluteOrientation(mapPoints, localPoints, scale, rotation.val, shift.val);
 
     for (Photograph& photograph : flight.photographs) {
         ExteriorOrientation& orientation = photograph.orientation;
-        const Point3D at = pointOf(onMap(projectionCentre(orientation)));
-        std::copy_n((cv::Matx33d(orientation.rotation) * turn.t()).val, 9, orientation.rotation);
-        setCentre(orientation, at);
-        std::printf("%s: camera at %.1f %.1f, height %.1f\n", photograph.path.filename().c_str(), at.x, at.y, at.z);
+        const Point3D position = pointOf(onMap(projectionCentre(orientation)));
+        std::copy_n((cv::Matx33d(orientation.rotation) * rotation.t()).val, 9, orientation.rotation);
+        setCentre(orientation, position);
+        std::printf("%s: camera at %.1f %.1f, height %.1f\n", photograph.path.filename().c_str(), position.x, position.y, position.z);
     }
     for (Point3D& point : flight.ground) point = pointOf(onMap(point));
 }
@@ -298,7 +298,7 @@ double pixelSizeOf(const Flight& flight) {  // of the photographs, on the ground
 struct Squares {
     SceneGrid grid;
     int side;
-    cv::Mat_<cv::Vec3d> middles;
+    cv::Mat_<cv::Vec3d> centres;
 };
 
 Squares makeHeights(const Flight& flight, double cell) {
@@ -306,26 +306,26 @@ Squares makeHeights(const Flight& flight, double cell) {
     cv::Rect2d box;
     for (const Photograph& photograph : flight.photographs) {
         const Point3D at = projectionCentre(photograph.orientation);
-        const double high = at.z - flight.level;
+        const double height = at.z - flight.level;
         const cv::Vec3d look(photograph.orientation.rotation + 6);
-        box |= cv::Rect2d(at.x + high * (look[0] - width / 2), at.y + high * (look[1] - width / 2), high * width, high * width);
+        box |= cv::Rect2d(at.x + height * (look[0] - width / 2), at.y + height * (look[1] - width / 2), height * width, height * width);
     }
     const int side = std::max(1, int(flight.height / 100 / cell));
     const double square = side * cell;
     const SceneGrid grid{int(box.width / square) + 1, int(box.height / square) + 1, 1, rstPixelF32, box.x, box.y, square, flight.map};
-    cv::Mat_<cv::Vec3d> middles(grid.rows, grid.columns);
-    middles.forEach([&](cv::Vec3d& middle, const int* at) {
+    cv::Mat_<cv::Vec3d> centres(grid.rows, grid.columns);
+    centres.forEach([&](cv::Vec3d& centre, const int* at) {
         const double east = box.x + (at[1] + 0.5) * square, north = box.y + (grid.rows - at[0] - 0.5) * square;
         const auto distance = [&](const Point3D& point) { return std::hypot(point.x - east, point.y - north); };
         std::vector<Point3D> nearest(9);  // the median of their heights is used: single points may be wrong
         std::partial_sort_copy(flight.ground.begin(), flight.ground.end(), nearest.begin(), nearest.end(),
                                [&](const Point3D& a, const Point3D& b) { return distance(a) < distance(b); });
         std::nth_element(nearest.begin(), nearest.begin() + 4, nearest.end(), [](const Point3D& a, const Point3D& b) { return a.z < b.z; });
-        middle = {east, north, nearest[4].z};
+        centre = {east, north, nearest[4].z};
     });
     const int blur = 2 * int(flight.height / 15 / square) + 1;  // in squares; without blurring, straight roads get kinks
     cv::Mat heights;
-    cv::extractChannel(middles, heights, 2);
+    cv::extractChannel(centres, heights, 2);
     // Roofs would distort the roads next to them. Unlike hills they rise more than 0.6 m per metre from their edges to their centre.
     for (int width = 3; width * square < 0.4 * flight.height; width += 2) {
         cv::Mat ground;
@@ -333,8 +333,8 @@ Squares makeHeights(const Flight& flight, double cell) {
         ground.copyTo(heights, heights - ground > 0.6 * width / 2 * square);
     }
     cv::blur(heights, heights, {blur, blur});
-    cv::insertChannel(heights, middles, 2);
-    return {grid, side, middles};
+    cv::insertChannel(heights, centres, 2);
+    return {grid, side, centres};
 }
 
 cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Point3D& ground, cv::Size size) {
@@ -343,7 +343,7 @@ cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Po
             float((at.v + flight.camera.principalY) * size.height / flight.small.height + (size.height - 1) / 2.0)};
 }
 
-double angleTo(const CameraPoint& place) { return std::atan2(std::hypot(place.x, place.y), place.z); }  // from the z axis, in radians
+double angleTo(const CameraPoint& point) { return std::atan2(std::hypot(point.x, point.y), point.z); }  // from the z axis, in radians
 
 // Fills each cell from the photograph that shows it most vertically and centrally. Squares that no photograph shows lose their height.
 ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& path) {
@@ -353,36 +353,36 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
     const double zoom = std::min(1.0, pixelSizeOf(flight) / grid.cellSize);  // photographs are read at the mosaic's resolution at most
     const cv::Size size(int(std::ceil(flight.size.width * zoom)), int(std::ceil(flight.size.height * zoom)));
     const float margin = 0.015f * float(size.width);  // only centres are tested, but whole squares are copied
-    const cv::Rect2f inside(margin, margin, float(size.width) - 2 * margin, float(size.height) - 2 * margin);
-    constexpr double widest = 1;  // points farther from the axis would be mapped back into the image by the distortion polynomial
-    cv::Mat_<double> angles(map.middles.size(), widest);  // of the best photograph so far
+    const cv::Rect2f imageArea(margin, margin, float(size.width) - 2 * margin, float(size.height) - 2 * margin);
+    constexpr double maxAngle = 1;  // points farther from the axis would be mapped back into the image by the distortion polynomial
+    cv::Mat_<double> angles(map.centres.size(), maxAngle);  // of the best photograph so far
     for (const Photograph& photograph : flight.photographs) {
         const Point3D camera = projectionCentre(photograph.orientation);
         const std::vector<cv::Mat> bands = readBands(photograph.path, size, flight.type);
-        const cv::Mat present = bands[0] == bands[0];  // NaN, a missing pixel, differs from itself
-        cv::Mat_<cv::Point2f> places(angles.size());
-        cv::Mat_<uint8_t> own(angles.size(), uint8_t(0));
-        places.forEach([&](cv::Point2f& place, const int* at) {
-            const Point3D ground = pointOf(map.middles(at));
+        const cv::Mat validPixels = bands[0] == bands[0];  // NaN, a missing pixel, differs from itself
+        cv::Mat_<cv::Point2f> positions(angles.size());
+        cv::Mat_<uint8_t> selection(angles.size(), uint8_t(0));
+        positions.forEach([&](cv::Point2f& position, const int* at) {
+            const Point3D ground = pointOf(map.centres(at));
             const double angle = std::max(angleTo(toCamera(photograph.orientation, ground)),
                                           angleTo({ground.x - camera.x, ground.y - camera.y, camera.z - ground.z}));
-            place = placeIn(flight, photograph, ground, size);
-            if (angle >= angles(at) || !inside.contains(place) || !present.at<uint8_t>(place)) return;
+            position = placeIn(flight, photograph, ground, size);
+            if (angle >= angles(at) || !imageArea.contains(position) || !validPixels.at<uint8_t>(position)) return;
             angles(at) = angle;
-            own(at) = 255;
+            selection(at) = 255;
         });
-        const cv::Rect part = (cv::boundingRect(own) + cv::Size(2, 2) - cv::Point(1, 1)) & cv::Rect({0, 0}, own.size());
+        const cv::Rect part = (cv::boundingRect(selection) + cv::Size(2, 2) - cv::Point(1, 1)) & cv::Rect({0, 0}, selection.size());
         const cv::Size cells = part.size() * map.side;
-        cv::Mat shown, picture;
-        cv::resize(own(part), shown, cells);
-        cv::resize(places(part), places, cells);
+        cv::Mat cellMask, image;
+        cv::resize(selection(part), cellMask, cells);
+        cv::resize(positions(part), positions, cells);
         const auto block = readBlock(mosaic, part.x * map.side, part.y * map.side, cells.width, cells.height);
         for (int band = 0; band < grid.bands; ++band) {
             const PixelPlane plane = planeOf(block.get(), band);
-            cv::remap(bands[band], picture, places, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-            picture *= photograph.gain;
-            const cv::Mat valid = (shown >= 128) & (picture == picture);
-            picture.copyTo(cv::Mat(cells, picture.type(), plane.data), valid);
+            cv::remap(bands[band], image, positions, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+            image *= photograph.gain;
+            const cv::Mat valid = (cellMask >= 128) & (image == image);
+            image.copyTo(cv::Mat(cells, image.type(), plane.data), valid);
             for (size_t pixel = 0; pixel < plane.count(); ++pixel)
                 if (valid.data[pixel]) plane.setValid(pixel, true);
         }
@@ -390,7 +390,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
         std::printf("%s was added to the mosaic\n", photograph.path.filename().c_str());
     }
     check(need<IRasterEdit>(mosaic)->Refresh());
-    map.middles.setTo(NAN, angles == widest);
+    map.centres.setTo(NAN, angles == maxAngle);
     return mosaic;
 }
 
@@ -403,14 +403,14 @@ int main(int count, char** arguments) {
         const ResultFolder results("droneFlight");
         Flight flight = openFlight(paths.empty() ? makeFlight(results.path) : paths);
         for (Photograph& photograph : flight.photographs) findCorners(photograph, flight);
-        const std::vector<Place> places = findPlaces(flight.photographs);
-        findGains(flight.photographs, places);
-        orientCameras(flight, places);
+        const std::vector<Place> tiePoints = findPlaces(flight.photographs);
+        findGains(flight.photographs, tiePoints);
+        orientCameras(flight, tiePoints);
         putOnMap(flight);
         if (!(cell > 0)) cell = pixelSizeOf(flight);
         Squares map = makeHeights(flight, cell);
         const auto mosaic = makeMosaic(flight, map, results.path / "mosaic.tif");
-        makeScene(results.path / "heights.tif", map.grid, [&](int column, int row, int) { return map.middles(row, column)[2]; });
+        makeScene(results.path / "heights.tif", map.grid, [&](int column, int row, int) { return map.centres(row, column)[2]; });
         if (paths.empty()) {
             int32_t column = 0, row = 0;
             Variant grey;

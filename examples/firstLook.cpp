@@ -75,10 +75,10 @@ void savePicture(const ComPtr<IRaster>& raster, const fs::path& path) {
     check(need<IRaster2>(raster)->get_Colormap(&colors));
     if (colors && type <= rstPixelU8) return void(save(raster, path, L"PNG"));  // a PNG has no colour table for larger pixel types
 
-    ComPtr<IDataset> small;  // stretched by its own statistics: with the original ones, radar scenes would be nearly black
-    check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, openMemory().get(), L"MEM"_bstr, &small));
-    for (int32_t i = 0; i < count; ++i) limitRange(small, i);
-    const auto picture = fullRaster(computed(CLSID_StretchFunction, {{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}));
+    ComPtr<IDataset> preview;  // stretched by its own statistics: with the original ones, radar scenes would be nearly black
+    check(need<ISaveAs>(raster)->SaveAs(L"picture"_bstr, openMemory().get(), L"MEM"_bstr, &preview));
+    for (int32_t i = 0; i < count; ++i) limitRange(preview, i);
+    const auto picture = fullRaster(computed(CLSID_StretchFunction, {{L"Raster", Variant(preview)}, {L"OutputMinimum", Variant(1)}}));
     check(need<IRasterProps>(picture)->put_PixelType(rstPixelU8));
     check(need<IRasterProps>(picture)->put_NoDataValue(Variant(0)));
     save(picture, path, L"PNG");
@@ -95,7 +95,7 @@ int main(int count, char** arguments) {
                           return 900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0) + 120 * std::sin((column + 2 * row) / 13.0);
                       });
         if (!path.has_filename()) path = path.parent_path();  // shells end the names of folders in "/"
-        const std::string saved = results.path / path.stem();
+        const std::string basePath = results.path / path.stem();
 
         std::signal(SIGINT, [](int) { tracker->Cancel(); });
         if (isatty(STDERR_FILENO)) check(tracker->put_Progressor(makeObject<Progress>().get()));
@@ -108,11 +108,11 @@ int main(int count, char** arguments) {
             BString name;
             check(referenceOf(dataset)->get_Name(&name));
             std::printf("reference  %s\n", String(name).ToUtf8().c_str());
-            dataset = save(projected(dataset, referenceOf(3857)), saved + ".mercator.tif", L"COG", norvCompressionDeflate);
-            std::printf("saved      %s.mercator.tif\n", saved.c_str());
+            dataset = save(projected(dataset, referenceOf(3857)), basePath + ".mercator.tif", L"COG", norvCompressionDeflate);
+            std::printf("saved      %s.mercator.tif\n", basePath.c_str());
         }
-        savePicture(fullRaster(dataset), saved + ".png");
-        std::printf("saved      %s.png\n", saved.c_str());
+        savePicture(fullRaster(dataset), basePath + ".png");
+        std::printf("saved      %s.png\n", basePath.c_str());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "firstLook: %s\n", isCancelled(tracker.get()) ? "cancelled" : error.what());

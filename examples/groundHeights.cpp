@@ -6,11 +6,11 @@
 
 // The extent of the points, expanded to whole cells. The LAS header contains it from byte 179 on: the largest and smallest x, then y.
 ComPtr<IEnvelope> extentOf(const fs::path& path, double cell) {
-    double reach[4] = {};
+    double bounds[4] = {};
     std::ifstream file(path, std::ios::binary);
-    if (!file.seekg(179).read(reinterpret_cast<char*>(reach), sizeof reach)) throw std::runtime_error(path.string() + " cannot be read");
-    return makeEnvelope(std::floor(reach[1] / cell) * cell, std::floor(reach[3] / cell) * cell, std::ceil(reach[0] / cell) * cell,
-                        std::ceil(reach[2] / cell) * cell);
+    if (!file.seekg(179).read(reinterpret_cast<char*>(bounds), sizeof bounds)) throw std::runtime_error(path.string() + " cannot be read");
+    return makeEnvelope(std::floor(bounds[1] / cell) * cell, std::floor(bounds[3] / cell) * cell, std::ceil(bounds[0] / cell) * cell,
+                        std::ceil(bounds[2] / cell) * cell);
 }
 
 ComPtr<IRaster> makeGround(const fs::path& points, double cell, const fs::path& folder) {
@@ -40,14 +40,14 @@ void shade(const ComPtr<IRaster>& ground, double cell, const fs::path& path) {
     const RasterSize size = sizeOf(ground);
     const auto block = readBlock(ground, 0, 0, size.columns, size.rows);
     const PixelPlane heights = planeOf(block.get(), 0);
-    const auto at = [&](int32_t column, int32_t row) {  // outside the raster: the height at its edge
+    const auto heightAt = [&](int32_t column, int32_t row) {  // outside the raster: the height at its edge
         column = std::clamp(column, 0, size.columns - 1);
         return heights.as<float>()[size_t(std::clamp(row, 0, size.rows - 1)) * size_t(size.columns) + size_t(column)];
     };
     check(need<IRasterProps>(ground)->put_PixelType(rstPixelU8));
     setPixels(fullRaster(save(ground, path)), [&](int32_t column, int32_t row, int32_t) {
-        const double east = (at(column + 1, row) - at(column - 1, row)) / (2 * cell);  // slopes
-        const double north = (at(column, row - 1) - at(column, row + 1)) / (2 * cell);
+        const double east = (heightAt(column + 1, row) - heightAt(column - 1, row)) / (2 * cell);  // slopes
+        const double north = (heightAt(column, row - 1) - heightAt(column, row + 1)) / (2 * cell);
         return 255 * std::max(0.0, (east / 2 - north / 2 + M_SQRT1_2) / std::sqrt(1 + east * east + north * north));
     });
     const auto [lowest, highest] = std::minmax_element(heights.as<float>(), heights.as<float>() + heights.count());

@@ -57,8 +57,8 @@ ComPtr<ITable> describe(const std::map<int32_t, Zone>& zones, bool isLegendRight
 
 ComPtr<IRasterColormap> makeColormap() {
     std::vector<int32_t> colors(size_t(legend.rbegin()->first) + 1);  // indexed by pixel value; red is the lowest byte
-    for (const auto& [value, known] : legend)
-        colors[size_t(value)] = int32_t(0xFF000000 | known.blue << 16 | known.green << 8 | known.red);
+    for (const auto& [value, landClass] : legend)
+        colors[size_t(value)] = int32_t(0xFF000000 | landClass.blue << 16 | landClass.green << 8 | landClass.red);
     Variant list;
     check(makeArray(colors, list.Out()));
     const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
@@ -85,9 +85,9 @@ int main(int count, char** arguments) {
         const auto paths = count == 1 ? makeSamples(results.path) : std::vector<fs::path>(arguments + 1, arguments + count);
         const auto dataset = openRaster(paths[0]);
         const auto classes = fullRaster(dataset);
-        VARIANT_BOOL areWhole = VARIANT_FALSE;
-        check(need<IRasterProps>(classes)->get_IsInteger(&areWhole));
-        if (!areWhole || bandCountOf(classes) != 1) throw std::runtime_error("the classes must be one band of integers");
+        VARIANT_BOOL areIntegers = VARIANT_FALSE;
+        check(need<IRasterProps>(classes)->get_IsInteger(&areIntegers));
+        if (!areIntegers || bandCountOf(classes) != 1) throw std::runtime_error("the classes must be one band of integers");
         const auto zones = measure(classes, fullRaster(openRaster(paths[1])));
         const auto result = save(dataset, results.path / "landCover.tif", L"TIFF", norvCompressionDeflate);
         // In rasters with other classes, 10 may mean anything: they keep their own colours, and get no names.

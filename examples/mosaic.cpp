@@ -42,12 +42,12 @@ void expandToOthers(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRast
 // Many orthophotos have an alpha band at the end, with 0 outside the image. Such pixels of the mosaic become missing where the scene has
 // visible ones, which then replace them.
 void dropTransparent(const ComPtr<IPixelBlock>& mosaic, const ComPtr<IPixelBlock>& scene, int32_t bands) {
-    const PixelPlane old = planeOf(mosaic.get(), bands - 1), other = planeOf(scene.get(), bands - 1);
+    const PixelPlane mosaicAlpha = planeOf(mosaic.get(), bands - 1), sceneAlpha = planeOf(scene.get(), bands - 1);
     for (int32_t band = 0; band < bands; ++band)
-        visitElementType(old.type, [&, plane = planeOf(mosaic.get(), band)](auto zero) {
-            const auto *was = old.as<decltype(zero)>(), *comes = other.as<decltype(zero)>();
-            for (size_t pixel = 0; pixel < old.count(); ++pixel)
-                if (was[pixel] == zero && comes[pixel] != zero && other.isValid(pixel)) plane.setValid(pixel, false);
+        visitElementType(mosaicAlpha.type, [&, plane = planeOf(mosaic.get(), band)](auto zero) {
+            const auto *oldValues = mosaicAlpha.as<decltype(zero)>(), *newValues = sceneAlpha.as<decltype(zero)>();
+            for (size_t pixel = 0; pixel < mosaicAlpha.count(); ++pixel)
+                if (oldValues[pixel] == zero && newValues[pixel] != zero && sceneAlpha.isValid(pixel)) plane.setValid(pixel, false);
         });
 }
 
@@ -68,10 +68,10 @@ void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
     for (int32_t row = top; row <= bottom; row += side)
         for (int32_t column = left; column <= right; column += side) {
             const int32_t columns = std::min(side, right + 1 - column), rows = std::min(side, bottom + 1 - row);
-            const auto own = readBlock(scene, column, row, columns, rows), all = readBlock(mosaic, column, row, columns, rows);
-            if (meaning == Variant(6)) dropTransparent(all, own, bands);
-            check(Mosaic(0, 0, rstMosaicFirst, nullptr, own.get(), all.get()));  // or Last, Minimum, Maximum, Sum
-            check(need<IRasterEdit>(mosaic)->Write(pixelPoint(column, row).get(), all.get()));
+            const auto source = readBlock(scene, column, row, columns, rows), target = readBlock(mosaic, column, row, columns, rows);
+            if (meaning == Variant(6)) dropTransparent(target, source, bands);
+            check(Mosaic(0, 0, rstMosaicFirst, nullptr, source.get(), target.get()));  // or Last, Minimum, Maximum, Sum
+            check(need<IRasterEdit>(mosaic)->Write(pixelPoint(column, row).get(), target.get()));
         }
 }
 

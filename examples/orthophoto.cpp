@@ -47,20 +47,20 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
     const double tilt = (numberOf(L"XMP:drone-dji:GimbalPitchDegree") + 90) * degree;  // drones store -90 for straight down
     if (std::isnan(roll + yaw + tilt)) return;
     // Drones roll about the line of sight: straight down, a roll of 180 rotates the image. The library's roll is that of an aircraft.
-    const double turn = std::atan2(std::sin(roll), std::cos(roll) * std::cos(tilt));
+    const double yawOffset = std::atan2(std::sin(roll), std::cos(roll) * std::cos(tilt));
     put(L"roll", Variant(std::atan2(std::sin(roll) * std::sin(tilt), std::cos(tilt)) / degree));
     put(L"pitch", Variant(std::asin(std::cos(roll) * std::sin(tilt)) / degree));
-    put(L"yaw", Variant((yaw + turn) / degree));
+    put(L"yaw", Variant((yaw + yawOffset) / degree));
 }
 
 // The transformation from photograph to ground coordinates: the rational polynomials of a satellite image, or a camera model.
 ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const ComPtr<IRaster>& heights,
                                const std::vector<fs::path>& paths) {
     const auto map = referenceOf(heights);
-    ComPtr<IGeodataXform> own, camera;
-    check(need<IGeoDataset2>(photograph)->get_GeodataXform(&own));
-    if (query<IRPCXform>(own)) {
-        check(CloneAs(own.get(), &camera));  // the photograph's own transform stays unchanged
+    ComPtr<IGeodataXform> storedTransform, camera;
+    check(need<IGeoDataset2>(photograph)->get_GeodataXform(&storedTransform));
+    if (query<IRPCXform>(storedTransform)) {
+        check(CloneAs(storedTransform.get(), &camera));  // the photograph's own transform stays unchanged
         check(camera->putref_SpatialReference(map.get()));
         return camera;
     }
@@ -79,12 +79,12 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     if (!has(position, L"omega") && !has(position, L"yaw"))
         std::puts("Roll, pitch and yaw are unknown: assuming a view straight down, with north at the top of the photograph");
     constexpr double flightHeight = 0;  // above the ground, if the altitude is unknown
-    const HRESULT created = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
-                                                         need<IElevation>(heights).get(), &camera);
-    if (created == RASTER_E_CAMERA_LOCATION)
+    const HRESULT status = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
+                                                        need<IElevation>(heights).get(), &camera);
+    if (status == RASTER_E_CAMERA_LOCATION)
         throw std::runtime_error("a photograph needs a position; a satellite image needs rational polynomials, but no control points or "
                                  "map coordinates (remove them with gdal_translate -nogcp or gdal_edit.py -unsetgt)");
-    check(created);
+    check(status);
     return camera;
 }
 
@@ -100,8 +100,8 @@ void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& 
         double height = 0;
         if (FAILED(camera->Transform(norvTransformForward, 1, &at)))
             throw std::runtime_error("the photograph shows the sky, or its camera is below the ground or outside the elevation model");
-        const auto place = makePoint(at.x, at.y, referenceOf(heights).get());
-        if (need<IElevation>(heights)->GetZ(place.get(), &height) != S_OK)
+        const auto point = makePoint(at.x, at.y, referenceOf(heights).get());
+        if (need<IElevation>(heights)->GetZ(point.get(), &height) != S_OK)
             throw std::runtime_error("the heights don't cover the photograph");
     }
 }
@@ -119,10 +119,10 @@ int main(int count, char** arguments) {
         checkHeights(heights, photograph, camera);
 
         // "Overwrite": replaces the photograph's own transformation to map coordinates.
-        const auto placed = computed(CLSID_GeometricFunction,
+        const auto output = computed(CLSID_GeometricFunction,
                                      {{L"Raster", Variant(photograph)}, {L"GeodataXform", Variant(camera)}, {L"Overwrite", Variant(true)}});
         const fs::path path = results.path / "orthophoto.tif";
-        const WKSEnvelope box = boxOf(fullRaster(save(projected(placed, referenceOf(heights)), path)));
+        const WKSEnvelope box = boxOf(fullRaster(save(projected(output, referenceOf(heights)), path)));
         std::printf("%s shows %.8g to %.8g east, %.8g to %.8g north\n", path.c_str(), box.xmin, box.xmax, box.ymin, box.ymax);
         return 0;
     } catch (const std::exception& error) {

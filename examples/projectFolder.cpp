@@ -21,11 +21,11 @@ double project(const fs::path& path, int32_t code, const fs::path& result) {
     const auto raster = fullRaster(openRaster(path));
     if (!isOnMap(raster)) throw std::runtime_error("it has no spatial reference");
     // Cloud-optimised GeoTIFFs contain their pyramid.
-    const auto saved = fullRaster(save(projected(raster, referenceOf(code)), result, L"COG"));
+    const auto output = fullRaster(save(projected(raster, referenceOf(code)), result, L"COG"));
 
     ComPtr<IPnt> size;
     double width = 0;
-    check(need<IRasterProps>(saved)->MeanCellSize(&size));
+    check(need<IRasterProps>(output)->MeanCellSize(&size));
     check(size->get_X(&width));
     return width;
 }

@@ -50,9 +50,9 @@ int main(int count, char** arguments) {
         // transformation ignores the terrain: hilltops are displaced slightly towards the satellite.
         const auto flattened = openRaster(results.path / "flattened.tif");
         const fs::path path = results.path / "radar.tif";
-        const auto saved = fullRaster(save(projected(flattened, referenceOf(terrain)), path, L"COG", norvCompressionDeflate));
+        const auto output = fullRaster(save(projected(flattened, referenceOf(terrain)), path, L"COG", norvCompressionDeflate));
         check(need<IDataset>(flattened)->Delete());
-        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", path.c_str(), statisticsOf(saved, 0).mean);
+        std::printf("%s has a mean backscatter (gamma nought) of %.3f\n", path.c_str(), statisticsOf(output, 0).mean);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "radar: %s\n", error.what());

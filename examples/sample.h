@@ -68,14 +68,14 @@ template <class Dataset> ComPtr<IRaster> fullRaster(const ComPtr<Dataset>& datas
 // Saves a dataset unchanged, or a raster with its settings. The format is "TIFF", "COG", "PNG", ...; norvCompressionDeflate is lossless.
 template <class Source> ComPtr<IRasterDataset> save(const ComPtr<Source>& source, const fs::path& path, const wchar_t* format = L"TIFF",
                                                     norvRasterCompressionType compression = norvCompressionNone) {
-    ComPtr<IRasterDataset> saved;
+    ComPtr<IRasterDataset> result;
     const auto folder = openFolder(fs::absolute(path).parent_path());
     const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     check(storage->put_BuildPyramids(VARIANT_FALSE));
     check(storage->put_CompressionType(compression));
     check(need<ISaveAs2>(source)->SaveAsRasterDataset(BString(String(path.filename().c_str())), folder.get(), BString(format),
-                                                      storage.get(), &saved));
-    return saved;
+                                                      storage.get(), &result));
+    return result;
 }
 
 // The output of a raster function: a dataset that computes its pixels when they are read. It can be the "Raster" of the next function.
@@ -166,11 +166,11 @@ inline void setPixels(const ComPtr<IRaster>& raster, const auto& valueAt) {
 }
 
 // Resamples a raster to the cells of another: pixels with the same column and row then cover the same area.
-inline void putOnGrid(const ComPtr<IRaster>& raster, const ComPtr<IRaster>& other) {
-    const auto [columns, rows] = sizeOf(other);
+inline void putOnGrid(const ComPtr<IRaster>& raster, const ComPtr<IRaster>& gridRaster) {
+    const auto [columns, rows] = sizeOf(gridRaster);
     ComPtr<IEnvelope> extent;
-    check(need<IRasterProps>(other)->get_Extent(&extent));
-    check(need<IRasterProps>(raster)->put_SpatialReference(referenceOf(other).get()));
+    check(need<IRasterProps>(gridRaster)->get_Extent(&extent));
+    check(need<IRasterProps>(raster)->put_SpatialReference(referenceOf(gridRaster).get()));
     check(need<IRasterProps>(raster)->put_Extent(extent.get()));
     setSize(raster, columns, rows);
 }
@@ -244,10 +244,10 @@ inline std::vector<fs::path> makeFlight(const fs::path& folder) {
         const auto photograph = makeScene(paths.back(), photographGrid(480, 360), [&](int32_t column, int32_t row, int32_t) {
             return greys[(top + row) / 10 * 80 + (left + column) / 10];
         });
-        const auto place = makePoint(500000 + (left + 240) / 4.0, 5200000 - (top + 180) / 4.0, referenceOf(32633).get());
+        const auto point = makePoint(500000 + (left + 240) / 4.0, 5200000 - (top + 180) / 4.0, referenceOf(32633).get());
         WKSPoint at;
-        check(place->Project(referenceOf(4326).get()));
-        check(place->QueryCoords(&at.x, &at.y));
+        check(point->Project(referenceOf(4326).get()));
+        check(point->QueryCoords(&at.x, &at.y));
         for (const auto& [name, value] : {std::pair(L"EXIF_GPSLongitude", at.x), {L"EXIF_GPSLatitude", at.y}, {L"EXIF_GPSAltitude", 90.0}})
             check(need<IRasterKeyProperties>(photograph)->SetProperty(BString(name), Variant(String().Format(L"(%.9f)", value))));
     }

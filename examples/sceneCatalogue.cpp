@@ -12,12 +12,12 @@ ComPtr<IWorkspace> makeGeodatabase(const fs::path& folder) {  // creates scenes.
     return need<IWorkspace>(geodatabase);
 }
 
-void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, const fs::path& path, size_t number) {
+void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& catalogue, const fs::path& path, size_t number) {
     const auto scene = openRaster(path);
     if (!isOnMap(scene)) throw std::runtime_error(path.string() + " has no spatial reference");
     const BString name(String((path.stem().string() + "_" + std::to_string(number)).c_str()));  // names may repeat across folders
-    ComPtr<IDataset> stored;
-    check(need<ISaveAs>(scene)->SaveAs(name, geodatabase.get(), L""_bstr, &stored));
+    ComPtr<IDataset> copy;
+    check(need<ISaveAs>(scene)->SaveAs(name, geodatabase.get(), L""_bstr, &copy));
 
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cell;
@@ -26,7 +26,7 @@ void add(const ComPtr<IWorkspace>& geodatabase, const ComPtr<ITable>& about, con
     check(need<IRasterProps>(fullRaster(scene))->MeanCellSize(&cell));
     check(cell->QueryCoords(&cellSize, &cellHeight));
     check(ProjectCellSize(extent.get(), referenceOf(6933).get(), cellSize, cellHeight));  // a world map in metres
-    addRow(about, {Variant(name), Variant(cellSize), Variant(extent)});  // the table projects the extent to degrees
+    addRow(catalogue, {Variant(name), Variant(cellSize), Variant(extent)});  // the table projects the extent to degrees
 }
 
 std::vector<fs::path> makeSampleScenes(const fs::path& folder) {  // two neighbours in detail, and the whole region
@@ -43,10 +43,10 @@ int main(int count, char** arguments) {
         if (!isSample && count < 5) throw std::runtime_error("a position, the largest cell size and scenes are needed");
         const ResultFolder results("sceneCatalogue");
         const auto geodatabase = makeGeodatabase(results.path);
-        const auto about =
+        const auto catalogue =
             makeTable(geodatabase, L"About", {{L"Name", norvFieldText}, {L"CellSize", norvFieldDouble}, {L"Outline", norvFieldGeometry}});
         const auto scenes = isSample ? makeSampleScenes(results.path) : std::vector<fs::path>(arguments + 4, arguments + count);
-        for (size_t i = 0; i < scenes.size(); ++i) add(geodatabase, about, scenes[i], i + 1);
+        for (size_t i = 0; i < scenes.size(); ++i) add(geodatabase, catalogue, scenes[i], i + 1);
 
         // The position for the sample scenes is 1 m east of the western scene, but inside its extent in degrees.
         const double x = isSample ? 15.05258 : numberOf(arguments[1]), y = isSample ? 46.955 : numberOf(arguments[2]);
@@ -54,8 +54,8 @@ int main(int count, char** arguments) {
         check(filter->putref_Geometry(makePoint(x, y, referenceOf(4326).get()).get()));
         check(filter->put_WhereClause(BString(String().Format(L"CellSize <= %g", isSample ? 10.0 : numberOf(arguments[3])))));
         ComPtr<ICursor> rows;
-        int32_t found = 0;
-        check(about->Search(filter.get(), VARIANT_TRUE, &rows));
+        int32_t foundCount = 0;
+        check(catalogue->Search(filter.get(), VARIANT_TRUE, &rows));
         for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK;) {
             Variant name;
             double pixel = 0;
@@ -63,12 +63,12 @@ int main(int count, char** arguments) {
             const auto scene = openRaster(results.path / "scenes.jov" / name.Text().ToUtf8());
             // The extent in degrees is larger than the scene: only scenes with a valid pixel at this position are exported.
             if (need<IElevation>(fullRaster(scene))->GetZ(makePoint(x, y, referenceOf(4326).get()).get(), &pixel) != S_OK) continue;
-            ++found;
-            const fs::path exported = results.path / (name.Text().ToUtf8() + ".tif");
-            save(scene, exported);
-            std::printf("%s\n", exported.c_str());
+            ++foundCount;
+            const fs::path outputPath = results.path / (name.Text().ToUtf8() + ".tif");
+            save(scene, outputPath);
+            std::printf("%s\n", outputPath.c_str());
         }
-        if (found == 0) std::puts("no scene with such small cells covers this position");
+        if (foundCount == 0) std::puts("no scene with such small cells covers this position");
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "sceneCatalogue: %s\n", error.what());

@@ -78,12 +78,12 @@ int main(int count, char** arguments) {
         if (std::max(red, nearInfrared) > bandCountOf(fullRaster(scene))) throw std::runtime_error("the scene has no such band");
         check(bands->Add(red - 1));
         check(bands->Add(nearInfrared - 1));
-        const auto chosen = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
+        const auto selectedBands = computed(CLSID_ExtractBandFunction, {{L"Raster", Variant(scene)}, {L"Bands", Variant(bands)}});
         for (int32_t band = 0; band < 2 && count > 4; ++band) {  // instead of scale and offset of the file
-            check(need<IRasterKeyProperties>(chosen)->SetBandProperty(L"Scale"_bstr, band, Variant(1)));
-            check(need<IRasterKeyProperties>(chosen)->SetBandProperty(L"Offset"_bstr, band, Variant(numberOf(arguments[4]))));
+            check(need<IRasterKeyProperties>(selectedBands)->SetBandProperty(L"Scale"_bstr, band, Variant(1)));
+            check(need<IRasterKeyProperties>(selectedBands)->SetBandProperty(L"Offset"_bstr, band, Variant(numberOf(arguments[4]))));
         }
-        const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(chosen)}});
+        const auto index = computed(CLSID_VegetationIndex, {{L"Raster", Variant(selectedBands)}});
         save(index, results.path / "vegetation.tif", L"COG");
 
         // The file refers to the scene and the functions. Any program that registers the class can open it as a raster.
@@ -91,9 +91,9 @@ int main(int count, char** arguments) {
         check(SaveProductAsWVFX(index.get(), String(results.path.c_str())));
 
         Variant value;
-        const auto anew = fullRaster(openRaster(results.path / "vegetation.wvfx"));
-        const auto [columns, rows] = sizeOf(anew);
-        check(need<IRaster2>(anew)->GetPixelValue(0, columns / 2, rows / 2, value.Out()));
+        const auto result = fullRaster(openRaster(results.path / "vegetation.wvfx"));
+        const auto [columns, rows] = sizeOf(result);
+        check(need<IRaster2>(result)->GetPixelValue(0, columns / 2, rows / 2, value.Out()));
         std::printf("vegetation.tif and vegetation.wvfx are in %s; the centre pixel is %s\n", results.path.c_str(),
                     value.IsEmpty() ? "missing" : value.Text().ToUtf8().c_str());
         return 0;

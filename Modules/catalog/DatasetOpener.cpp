@@ -8,7 +8,7 @@ namespace {
 
 bool hasExtension(const wchar_t* path, std::initializer_list<const wchar_t*> extensions) {
     const String extension = GPCatalogPath(path).GetExtension(true);
-    return std::any_of(extensions.begin(), extensions.end(), [&](const wchar_t* one) { return extension.CompareNoCase(one) == 0; });
+    return std::any_of(extensions.begin(), extensions.end(), [&](const wchar_t* item) { return extension.CompareNoCase(item) == 0; });
 }
 bool isTextGrid(const wchar_t* path) {  // lists of x, y and z are tables, though GDAL takes them for grids too
     if (!hasExtension(path, {L".txt"})) return false;
@@ -71,9 +71,9 @@ public:
         RETURN_IF_FAILED(answer(nullptr, object));
         if (!location || !*location) return S_OK;
         return guarded([&] {
-            ComPtr<IUnknown> read;
-            const bool isDocument = readDocument(location, read);
-            if (isDocument && read) return read.copyTo(object);
+            ComPtr<IUnknown> document;
+            const bool isDocument = readDocument(location, document);
+            if (isDocument && document) return document.copyTo(object);
             ComPtr<IDataset> dataset;
             if (!isDocument) open(location, &dataset);
             return ComPtr<IUnknown>(dataset).copyTo(object);
@@ -88,11 +88,11 @@ public:
             auto name = query<IName>(object.punkVal);
             if (auto dataset = query<IDataset>(object.punkVal)) dataset->get_FullName(&name);
             BString text, folder;
-            if (auto computed = query<IFunctionRasterDatasetName>(name)) computed->get_Path(&text);
-            else if (auto stored = query<IDatasetName>(name)) {
+            if (auto functionName = query<IFunctionRasterDatasetName>(name)) functionName->get_Path(&text);
+            else if (auto datasetName = query<IDatasetName>(name)) {
                 ComPtr<IWorkspaceName> workspace;
                 BString factory;
-                if (stored->get_WorkspaceName(&workspace) == S_OK && workspace) {
+                if (datasetName->get_WorkspaceName(&workspace) == S_OK && workspace) {
                     workspace->get_WorkspaceFactoryProgID(&factory);
                     workspace->get_PathName(&folder);
                 }
@@ -113,16 +113,16 @@ public:
         return guarded([&]() -> HRESULT {
             ComPtr<IDatasetName> name;
             if (isFunctionFile(location)) {
-                ComPtr<IFunctionRasterDatasetName> computed;
-                RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, computed));
-                RETURN_IF_FAILED(computed->put_Path(location));
-                return ComPtr<IUnknown>(computed).copyTo(result);
+                ComPtr<IFunctionRasterDatasetName> functionName;
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, functionName));
+                RETURN_IF_FAILED(functionName->put_Path(location));
+                return ComPtr<IUnknown>(functionName).copyTo(result);
             }
-            const bool isWhole = IsDatasetURL(location) || IsSubDataset(location);
+            const bool isFullName = IsDatasetURL(location) || IsSubDataset(location);
             const auto workspace = workspaceNameOf(location, isTableFile(location));
-            const bool isTable = isTableFile(location) || (!isWhole && isGeodatabaseTable(workspace.get(), location));
+            const bool isTable = isTableFile(location) || (!isFullName && isGeodatabaseTable(workspace.get(), location));
             RETURN_IF_FAILED(HxCreateInstance(isTable ? CLSID_TableName : CLSID_RasterDatasetName, name));
-            RETURN_IF_FAILED(name->put_Name(isWhole ? BString(location) : BString(GPCatalogPath(location).GetFile())));
+            RETURN_IF_FAILED(name->put_Name(isFullName ? BString(location) : BString(GPCatalogPath(location).GetFile())));
             RETURN_IF_FAILED(name->putref_WorkspaceName(workspace.get()));
             return ComPtr<IUnknown>(name).copyTo(result);
         });
@@ -133,45 +133,45 @@ private:
     static bool readDocument(const wchar_t* text, ComPtr<IUnknown>& object) {
         const wchar_t first = firstCharacter(text);
         if ((first != L'{' && first != L'<') || RasterUtil::IsMRFString(text)) return false;
-        ComPtr<IUnknown> read;
+        ComPtr<IUnknown> document;
         if (first == L'<') {
             ComPtr<IXMLSerializer> serializer;
             if (SUCCEEDED(HxCreateInstance(CLSID_XMLSerializer, serializer)))
-                serializer->LoadFromText(BString(text), nullptr, nullptr, &read);
+                serializer->LoadFromText(BString(text), nullptr, nullptr, &document);
         } else {
             ComPtr<IJSONObject> json;
             ComPtr<IRasterJSONConverter> converter;
             if (FAILED(HxCreateInstance(CLSID_JSONObject, json)) || json->Parse(BString(text)) != S_OK) return true;
-            if (SUCCEEDED(HxCreateInstance(CLSID_RasterJSONConverter, converter))) converter->ToObject(json.get(), nullptr, &read);
+            if (SUCCEEDED(HxCreateInstance(CLSID_RasterJSONConverter, converter))) converter->ToObject(json.get(), nullptr, &document);
             BString address;
-            if (!read
+            if (!document
                 && (json->GetString(L"url"_bstr, &address, nullptr) == S_OK || json->GetString(L"uri"_bstr, &address, nullptr) == S_OK)
                 && firstCharacter(address) != L'{' && firstCharacter(address) != L'<') {
                 ComPtr<IDataset> dataset;
                 open(address, &dataset);
-                read = ComPtr<IUnknown>(dataset);
+                document = ComPtr<IUnknown>(dataset);
             }
         }
-        if (auto name = query<IName>(read); name && !query<IDataset>(read)) {
-            ComPtr<IUnknown> opened;
-            if (name->Open(&opened) == S_OK) read = opened;
+        if (auto name = query<IName>(document); name && !query<IDataset>(document)) {
+            ComPtr<IUnknown> target;
+            if (name->Open(&target) == S_OK) document = target;
         }
-        object = read;
+        object = document;
         return true;
     }
 
     static HRESULT open(const wchar_t* location, IDataset** dataset) {
-        ComPtr<IUnknown> read;
-        if (readDocument(location, read)) {
-            const auto found = query<IDataset>(read);
+        ComPtr<IUnknown> object;
+        if (readDocument(location, object)) {
+            const auto found = query<IDataset>(object);
             return found ? found.copyTo(dataset) : E_INVALIDARG;
         }
         if (isFunctionFile(location)) {
             ComPtr<IFunctionRasterDatasetName> name;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, name));
             RETURN_IF_FAILED(name->put_Path(BString(location)));
-            RETURN_IF_FAILED(query<IName>(name)->Open(&read));
-            return query<IDataset>(read).copyTo(dataset);
+            RETURN_IF_FAILED(query<IName>(name)->Open(&object));
+            return query<IDataset>(object).copyTo(dataset);
         }
         ComPtr<IRasterDataset> raster;
         ComPtr<ITable> table;

@@ -17,31 +17,31 @@ public:
 
     HRESULT fill(RasterInfo& info) {
         const auto collection = query<IRasterBandCollection>(object);
-        ComPtr<IRasterBand> first = query<IRasterBand>(object);
+        ComPtr<IRasterBand> firstBand = query<IRasterBand>(object);
         if (collection) collection->get_Count(&info.bandCount);
-        else if (first) info.bandCount = 1;
-        if (!first && info.bandCount > 0) RETURN_IF_FAILED(collection->Item(0, &first));
-        const auto place = query<IGeoDataset>(object);
-        if (!place || (!collection && !first)) return E_INVALIDARG;
+        else if (firstBand) info.bandCount = 1;
+        if (!firstBand && info.bandCount > 0) RETURN_IF_FAILED(collection->Item(0, &firstBand));
+        const auto geoDataset = query<IGeoDataset>(object);
+        if (!geoDataset || (!collection && !firstBand)) return E_INVALIDARG;
 
-        place->get_Extent(&info.extent);
+        geoDataset->get_Extent(&info.extent);
         if (query<IRasterBand>(object)) info.extent = cloneOf(info.extent);  // a band returns the live object
-        place->get_SpatialReference(&info.reference);
-        if (const auto native = query<IGeoDataset2>(object)) {
-            native->get_NativeExtent(&info.nativeExtent);
-            native->get_NativeSpatialReference(&info.nativeReference);
-            native->get_GeodataXform(&info.xform);
+        geoDataset->get_SpatialReference(&info.reference);
+        if (const auto geoDataset2 = query<IGeoDataset2>(object)) {
+            geoDataset2->get_NativeExtent(&info.nativeExtent);
+            geoDataset2->get_NativeSpatialReference(&info.nativeReference);
+            geoDataset2->get_GeodataXform(&info.xform);
         }
-        fillSize(info, first.get());
-        fillBands(info, collection.get(), first.get());
-        fillStorage(info, first.get());
+        fillSize(info, firstBand.get());
+        fillBands(info, collection.get(), firstBand.get());
+        fillStorage(info, firstBand.get());
         return S_OK;
     }
 
 private:
-    void fillSize(RasterInfo& info, IRasterBand* first) {
+    void fillSize(RasterInfo& info, IRasterBand* firstBand) {
         auto props = query<IRasterProps>(object);
-        if (!props) props = query<IRasterProps>(first);  // a dataset is as large as its bands
+        if (!props) props = query<IRasterProps>(firstBand);  // a dataset is as large as its bands
         int32_t columns = 0, rows = 0;
         if (!props) return;
         props->get_Width(&columns);
@@ -56,11 +56,11 @@ private:
         if (query<IRasterProps>(object)) props->get_NoDataValue(info.noData.Out());
     }
 
-    void fillBands(RasterInfo& info, IRasterBandCollection* collection, IRasterBand* first) {
+    void fillBands(RasterInfo& info, IRasterBandCollection* collection, IRasterBand* firstBand) {
         BaseArray<VARIANT> noData;
-        std::vector<Variant> owned(size_t(std::max(info.bandCount, 0)));
+        std::vector<Variant> bandValues(size_t(std::max(info.bandCount, 0)));
         for (int32_t i = 0; i < info.bandCount; ++i) {
-            ComPtr<IRasterBand> band = first;
+            ComPtr<IRasterBand> band = firstBand;
             if (collection && FAILED(collection->Item(i, &band))) break;
             ComPtr<IRasterStatistics> statistics;
             ComPtr<IRasterHistogram> histogram;
@@ -68,32 +68,32 @@ private:
             band->get_Histogram(&histogram);
             info.statistics.push_back(statistics);
             info.histograms.push_back(histogram);
-            if (const auto props = query<IRasterProps>(band)) props->get_NoDataValue(owned[size_t(i)].Out());
-            noData.Append(owned[size_t(i)]);
+            if (const auto props = query<IRasterProps>(band)) props->get_NoDataValue(bandValues[size_t(i)].Out());
+            noData.Append(bandValues[size_t(i)]);
         }
-        Variant ofBands;
+        Variant bandNoData;
         VARTYPE type = VT_EMPTY;
-        MakeNoData(noData, type, *ofBands.Out(), info.pixelType);
-        if (!query<IRasterProps>(object)) info.noData = ofBands;
-        else if (query<IRaster>(object) && CompareNoData(info.noData, ofBands) != S_OK) info.ClearStatsHistograms();  // of other pixels
+        MakeNoData(noData, type, *bandNoData.Out(), info.pixelType);
+        if (!query<IRasterProps>(object)) info.noData = bandNoData;
+        else if (query<IRaster>(object) && CompareNoData(info.noData, bandNoData) != S_OK) info.ClearStatsHistograms();  // of other pixels
         if (const auto raster = query<IRaster2>(object)) {
             ComPtr<ITable> table;
             raster->get_Colormap(&info.colormap);
             raster->get_AttributeTable(&table);
             info.attributeTable = query<IUnknown>(table);
         }
-        else if (first) first->get_Colormap(&info.colormap);
+        else if (firstBand) firstBand->get_Colormap(&info.colormap);
     }
 
-    void fillStorage(RasterInfo& info, IRasterBand* first) {
+    void fillStorage(RasterInfo& info, IRasterBand* firstBand) {
         ComPtr<IRasterDataset> dataset = query<IRasterBand>(object) ? ComPtr<IRasterDataset>() : query<IRasterDataset>(object);
         if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
-        else if (!dataset && first) first->get_RasterDataset(&dataset);
-        if (const auto blocks = query<IRasterDataset3>(dataset)) {
-            blocks->get_BlockWidth(&info.blockWidth);
-            blocks->get_BlockHeight(&info.blockHeight);
-            blocks->get_FirstPyramidLevel(&info.firstPyramidLevel);
-            blocks->get_MaximumPyramidLevel(&info.maximumPyramidLevel);
+        else if (!dataset && firstBand) firstBand->get_RasterDataset(&dataset);
+        if (const auto dataset3 = query<IRasterDataset3>(dataset)) {
+            dataset3->get_BlockWidth(&info.blockWidth);
+            dataset3->get_BlockHeight(&info.blockHeight);
+            dataset3->get_FirstPyramidLevel(&info.firstPyramidLevel);
+            dataset3->get_MaximumPyramidLevel(&info.maximumPyramidLevel);
         }
         if (const auto raster = query<IMultidimensionalRaster2>(object)) raster->get_MultidimensionalInfo(&info.multidimensionalInfo);
         else if (const auto cube = query<IMultidimensionalDataset>(dataset)) cube->get_MultidimensionalInfo(&info.multidimensionalInfo);
@@ -107,18 +107,18 @@ public:
     RasterFunctionHelper() : info(makeObject<RasterInfo>()) {}
 
     // IRasterInfoBuilder
-    HRESULT Describe(IUnknown* described) override {
-        if (!described) return E_INVALIDARG;
+    HRESULT Describe(IUnknown* object) override {
+        if (!object) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            auto fresh = makeObject<RasterInfo>();  // one that was returned before remains unchanged
-            if (const auto computed = query<IFunctionRasterDataset>(described)) {
-                ComPtr<IRasterInfo> bound;
-                RETURN_IF_FAILED(computed->get_RasterInfo(&bound));
-                RETURN_IF_FAILED(fresh->Assign(query<IClone>(bound).get()));
-                fresh->resamplesItself = true;
+            auto newInfo = makeObject<RasterInfo>();  // one that was returned before remains unchanged
+            if (const auto functionDataset = query<IFunctionRasterDataset>(object)) {
+                ComPtr<IRasterInfo> functionInfo;
+                RETURN_IF_FAILED(functionDataset->get_RasterInfo(&functionInfo));
+                RETURN_IF_FAILED(newInfo->Assign(query<IClone>(functionInfo).get()));
+                newInfo->resamplesItself = true;
             }
-            else RETURN_IF_FAILED(Description(described).fill(*fresh));
-            info = fresh;
+            else RETURN_IF_FAILED(Description(object).fill(*newInfo));
+            info = newInfo;
             return S_OK;
         });
     }
@@ -128,18 +128,18 @@ public:
     HRESULT BindInput(IUnknown* raster) override {
         input.reset();
         if (!raster) return S_OK;
-        ComPtr<IRaster> own;
-        if (query<IRaster>(raster)) RETURN_IF_FAILED(CloneAs(raster, &own));
-        else if (const auto dataset = query<IRasterDataset2>(raster)) RETURN_IF_FAILED(dataset->CreateFullRaster(&own));
+        ComPtr<IRaster> newInput;
+        if (query<IRaster>(raster)) RETURN_IF_FAILED(CloneAs(raster, &newInput));
+        else if (const auto dataset = query<IRasterDataset2>(raster)) RETURN_IF_FAILED(dataset->CreateFullRaster(&newInput));
         else return E_INVALIDARG;
-        input = own;
-        ownXform.reset();
-        shownImage.reset();
-        if (const auto placed = query<IRaster2>(input)) placed->get_GeodataXform(&ownXform);
-        if (const auto props = query<IRasterProps>(input)) props->get_Extent(&ownExtent);
-        given.reset();
-        if (const auto cube = query<IMultidimensionalRaster>(input)) cube->get_MultidimensionalDefinition(&given);
-        shown = given;
+        input = newInput;
+        inputXform.reset();
+        imageReference.reset();
+        if (const auto raster2 = query<IRaster2>(input)) raster2->get_GeodataXform(&inputXform);
+        if (const auto props = query<IRasterProps>(input)) props->get_Extent(&inputExtent);
+        initialSelection.reset();
+        if (const auto cube = query<IMultidimensionalRaster>(input)) cube->get_MultidimensionalDefinition(&initialSelection);
+        lastSelection = initialSelection;
         if (!resampling) query<IRasterPrivate>(input)->put_Resampling(VARIANT_FALSE);
         return describeInput();
     }
@@ -163,9 +163,9 @@ private:
     // Updates the live object, which a function may have returned already.
     HRESULT describeInput() {
         return guarded([&]() -> HRESULT {
-            RasterInfo fresh;
-            RETURN_IF_FAILED(Description(query<IUnknown>(input).get()).fill(fresh));
-            *info = std::move(fresh);
+            RasterInfo newInfo;
+            RETURN_IF_FAILED(Description(query<IUnknown>(input).get()).fill(newInfo));
+            *info = std::move(newInfo);
             return S_OK;
         });
     }
@@ -175,38 +175,38 @@ private:
 
     ComPtr<RasterInfo> info;
     ComPtr<IRaster> input;  // this helper's own: its grid changes with every read
-    ComPtr<IMultidimensionalDefinition> given, shown;  // the selection that the input had initially, and the last one
-    ComPtr<IGeodataXform> ownXform;  // the input's initial one
-    ComPtr<IEnvelope> ownExtent;
-    ComPtr<ISpatialReference> shownImage;  // the image space in which the input is read at present
+    ComPtr<IMultidimensionalDefinition> initialSelection, lastSelection;  // the selection that the input had initially, and the last one
+    ComPtr<IGeodataXform> inputXform;  // the input's initial one
+    ComPtr<IEnvelope> inputExtent;
+    ComPtr<ISpatialReference> imageReference;  // the image space in which the input is read at present
     int32_t readOption = 0;
     bool resampling = true;
 };
 
 // There is no projection to image space: the output's image is that of the input, without its transform to map coordinates.
 HRESULT RasterFunctionHelper::projectInput(ISpatialReference* reference) {
-    if (shownImage && sameObject(reference, shownImage.get())) return S_OK;
+    if (imageReference && sameObject(reference, imageReference.get())) return S_OK;
     const auto image = query<IImageCoordinateSystem>(reference);
-    const auto placed = query<IRaster2>(input);
+    const auto raster2 = query<IRaster2>(input);
     ComPtr<IGeodataXform> toMap;
     if (image) image->get_GeodataXform(&toMap);
-    if (placed && ownXform && toMap && sameValue(toMap.get(), ownXform.get())) {
+    if (raster2 && inputXform && toMap && sameValue(toMap.get(), inputXform.get())) {
         ComPtr<IGeodataXform> identity;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
         RETURN_IF_FAILED(identity->putref_SpatialReference(reference));
-        RETURN_IF_FAILED(placed->put_GeodataXform(identity.get()));
-        shownImage = reference;
+        RETURN_IF_FAILED(raster2->put_GeodataXform(identity.get()));
+        imageReference = reference;
         return S_OK;
     }
-    if (shownImage) RETURN_IF_FAILED(placed->put_GeodataXform(ownXform.get()));
-    shownImage.reset();
+    if (imageReference) RETURN_IF_FAILED(raster2->put_GeodataXform(inputXform.get()));
+    imageReference.reset();
     const auto props = query<IRasterProps>(input);
-    const HRESULT moved = props->put_SpatialReference(reference);
-    if (SUCCEEDED(moved) || !ownXform) return moved;
+    const HRESULT status = props->put_SpatialReference(reference);
+    if (SUCCEEDED(status) || !inputXform) return status;
     // The extent read last may lie beyond the area of the spatial reference, although the input does not.
     SetErrorInfo(0, nullptr);
-    RETURN_IF_FAILED(placed->put_GeodataXform(ownXform.get()));
-    RETURN_IF_FAILED(props->put_Extent(ownExtent.get()));
+    RETURN_IF_FAILED(raster2->put_GeodataXform(inputXform.get()));
+    RETURN_IF_FAILED(props->put_Extent(inputExtent.get()));
     return props->put_SpatialReference(reference);
 }
 
@@ -233,19 +233,19 @@ HRESULT RasterFunctionHelper::alignInput(IRaster* grid) {
 // A slice selected on the output is also selected on the input, unless the function selects slices itself.
 HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
     const auto from = query<IMultidimensionalRaster>(grid), to = query<IMultidimensionalRaster>(input);
-    ComPtr<IMultidimensionalDefinition> current, wanted;
+    ComPtr<IMultidimensionalDefinition> currentSelection, outputSelection;
     if (!to) return S_OK;
-    to->get_MultidimensionalDefinition(&current);
-    if (current.get() != shown.get()) return S_OK;
-    if (from) from->get_MultidimensionalDefinition(&wanted);
+    to->get_MultidimensionalDefinition(&currentSelection);
+    if (currentSelection.get() != lastSelection.get()) return S_OK;
+    if (from) from->get_MultidimensionalDefinition(&outputSelection);
     std::vector<Selection> selections;
-    if (wanted) readSelections(wanted.get(), selections);
-    const bool isKnown = std::ranges::all_of(selections, [this](const Selection& one) {
+    if (outputSelection) readSelections(outputSelection.get(), selections);
+    const bool isKnown = std::ranges::all_of(selections, [this](const Selection& selection) {
         ComPtr<IPropertySet> variable;
-        return meansAll(one.variable) || info->multidimensionalInfo->GetVariableInfo(BString(one.variable), &variable) == S_OK;
+        return meansAll(selection.variable) || info->multidimensionalInfo->GetVariableInfo(BString(selection.variable), &variable) == S_OK;
     });
-    RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(wanted && isKnown ? wanted.get() : given.get()));
-    to->get_MultidimensionalDefinition(&shown); return S_OK;  // the raster may have kept an equal selection
+    RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(outputSelection && isKnown ? outputSelection.get() : initialSelection.get()));
+    to->get_MultidimensionalDefinition(&lastSelection); return S_OK;  // the raster may have kept an equal selection
 }
 
 HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPixelBlock* block) {
@@ -261,10 +261,10 @@ HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPix
     block->get_Width(&width);
     block->get_Height(&height);
     block->get_PixelType(0, &type);
-    ComPtr<IPixelBlockInit> all;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, all));
-    RETURN_IF_FAILED(all->Initialize(bands, width, height, type));
-    const auto pixels = query<IPixelBlock>(all);
+    ComPtr<IPixelBlockInit> blockInit;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, blockInit));
+    RETURN_IF_FAILED(blockInit->Initialize(bands, width, height, type));
+    const auto pixels = query<IPixelBlock>(blockInit);
     RETURN_IF_FAILED(input->Read(topLeft, pixels.get()));
     std::vector<int32_t> map(static_cast<size_t>(planes));
     for (size_t i = 0; i < map.size(); ++i) map[i] = int32_t(i);

@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int64_t most = 32 << 20, maxTotal = 256 << 20;
+constexpr int64_t maxPerRaster = 32 << 20, maxTotal = 256 << 20;
 
 int64_t sizeOf(const DecodedTileCache::Tile& tile) { return int64_t(tile.bytes.size()) + 100; }
 
@@ -38,7 +38,7 @@ std::shared_ptr<DecodedTileCache::Tile> DecodedTileCache::Find(const Key& key) {
     lastUse = std::chrono::steady_clock::now();
     const auto found = tiles.find(key);
     if (found == tiles.end()) return nullptr;
-    used.splice(used.begin(), used, found->second.use);
+    recentKeys.splice(recentKeys.begin(), recentKeys, found->second.position);
     return found->second.tile;
 }
 
@@ -46,25 +46,25 @@ void DecodedTileCache::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
     {
         const std::lock_guard guard(mutex);
         if (tiles.contains(key)) return;
-        std::list<Key> use{key};
-        tiles[key] = {tile, use.begin()};
-        used.splice(used.begin(), use);
+        std::list<Key> node{key};
+        tiles[key] = {tile, node.begin()};
+        recentKeys.splice(recentKeys.begin(), node);
         count(sizeOf(*tile));
-        while (bytes > most && used.size() > 1) dropOldest();
+        while (bytes > maxPerRaster && recentKeys.size() > 1) dropOldest();
     }
     if (all().bytes > maxTotal) evictTiles();
 }
 
-void DecodedTileCache::count(int64_t more) {
-    bytes += more;
-    all().bytes += more;
+void DecodedTileCache::count(int64_t addedBytes) {
+    bytes += addedBytes;
+    all().bytes += addedBytes;
 }
 
 void DecodedTileCache::dropOldest() {
-    const auto oldest = tiles.find(used.back());
+    const auto oldest = tiles.find(recentKeys.back());
     count(-sizeOf(*oldest->second.tile));
     tiles.erase(oldest);
-    used.pop_back();
+    recentKeys.pop_back();
 }
 
 void DecodedTileCache::evictTiles() {
@@ -74,8 +74,8 @@ void DecodedTileCache::evictTiles() {
         for (DecodedTileCache* raster : all().rasters)
             if (raster != this && raster->bytes > 0 && (!oldest || raster->lastUse.load() < oldest->lastUse.load())) oldest = raster;
         if (!oldest) return;
-        const std::lock_guard own(oldest->mutex);
-        while (!oldest->used.empty()) oldest->dropOldest();
+        const std::lock_guard oldestGuard(oldest->mutex);
+        while (!oldest->recentKeys.empty()) oldest->dropOldest();
     }
 }
 

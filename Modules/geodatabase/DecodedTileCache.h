@@ -31,17 +31,17 @@ public:
 private:
     struct Entry {
         std::shared_ptr<Tile> tile;
-        std::list<Key>::iterator use;
+        std::list<Key>::iterator position;
     };
     struct All;
     static All& all();
-    void count(int64_t more);
+    void count(int64_t addedBytes);
     void dropOldest();
     void evictTiles();
 
     std::mutex mutex;
     std::map<Key, Entry> tiles;
-    std::list<Key> used;  // the latest first
+    std::list<Key> recentKeys;  // the latest first
     std::atomic<int64_t> bytes = 0;
     std::atomic<std::chrono::steady_clock::time_point> lastUse{};
 };

@@ -47,17 +47,17 @@ void describeStorage(_QV_RasterAttrRecord& record, IRasterStorageDef* definition
 }
 
 GeodatabaseRasterDataset::~GeodatabaseRasterDataset() {
-    const BString ownName = name;
+    const BString rasterName = name;
     const ComPtr<IWorkspace> owner = workspace;
     const bool isTemporary = hasRaster() && !permanent;
     Close();
     if (!isTemporary) return;
     guarded([&]() -> HRESULT {
-        ComPtr<IDatasetName> temporary;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDatasetName, temporary));
-        temporary->put_Name(ownName);
+        ComPtr<IDatasetName> datasetName;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDatasetName, datasetName));
+        datasetName->put_Name(rasterName);
         const auto deletion = query<IDatasetDeletion>(owner);
-        return deletion ? deletion->DeleteByName(temporary.get()) : E_NOINTERFACE;
+        return deletion ? deletion->DeleteByName(datasetName.get()) : E_NOINTERFACE;
     });
 }
 
@@ -80,13 +80,13 @@ HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
         const auto tables = query<ITableWorkspace>(workspace);
         if (!tables) throw ComError(E_INVALIDARG);
         if (FAILED(tables->OpenTable(BString(PloxRasterAttr::GetRasName(newName)), &rasters))) throw ComError(RASTER_E_OPEN);
-        check(UseRaster(workspace.get(), newName, use));
+        check(UseRaster(workspace.get(), newName, useLock));
         setName(newName);
         format = L"ZIREZ";
         loadStored(true);
     });
     if (SUCCEEDED(result)) return S_OK;
-    use.reset();
+    useLock.reset();
     Close();
     return report(result, nullptr, datasetName);
 }
@@ -105,8 +105,8 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
         else cellWidth = cellHeight = columns = rows = 1;  // placeholders until the first raster is written
         if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) throw ComError(E_INVALIDARG);
         Close();
-        RasterChange whole(owner);
-        check(whole.begin());
+        RasterChange transaction(owner);
+        check(transaction.begin());
         check(CreateRasterTables(owner, datasetName));
         PloxRasterAttr raster;
         check(raster.SetWorkspace(owner));
@@ -133,40 +133,40 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
         check(HxCreateInstance(CLSID_PropertySet, properties));
         AddExtras(properties.get(), extras);
         check(raster.setKeyProps(properties.get()));
-        ComPtr<ISpatialReference> ownReference;  // gets its domains completed
-        if (IsValidSpatialReference(reference)) check(CloneAs(reference, &ownReference));
-        raster.setSpatialReference(ownReference.get());
+        ComPtr<ISpatialReference> referenceCopy;  // gets its domains completed
+        if (IsValidSpatialReference(reference)) check(CloneAs(reference, &referenceCopy));
+        raster.setSpatialReference(referenceCopy.get());
         raster.writeRaster();
         if (raster.getRasterID() != TileStore::rasterId) throw ComError(E_FAIL);
         check(Open(owner, datasetName));
-        check(whole.commit());
+        check(transaction.commit());
         permanent = keep != VARIANT_FALSE;
     });
     if (SUCCEEDED(result)) return S_OK;
-    use.reset();
+    useLock.reset();
     Close();
     return report(result, nullptr, datasetName);
 }
 
 void GeodatabaseRasterDataset::loadStored(bool withBands) {
     const uint64_t version = MetadataVersion();
-    const RasterSnapshot oneState(workspace.get());
+    const RasterSnapshot snapshot(workspace.get());
     std::shared_ptr<PloxRasterAttr> raster = openStored();
     const QvRasterBand* records = raster->getQvBandArray(false);
     if (!records) throw ComError(RASTER_E_OPEN);
     const int32_t count = raster->getNumBands();
     if (!withBands && count != bandCount) throw ComError(E_PENDING);
 
-    ComPtr<IPropertySet> held, properties;
-    raster->getKeyProps(&held);
-    if (held) check(CloneAs(held.get(), &properties));
+    ComPtr<IPropertySet> liveProperties, properties;
+    raster->getKeyProps(&liveProperties);
+    if (liveProperties) check(CloneAs(liveProperties.get(), &properties));
     const auto extras = TakeExtras(properties.get(), count, records[0].width == 1 || records[0].height == 1);
     {
         std::lock_guard guard(lock);
-        stored = raster;
+        storedRaster = raster;
         if (withBands || IsCurrent(version)) storedProperties = properties;
         hasGrid = extras[0].hasGrid;
-        if (oneState.version() == 0) shownVersion = -1;  // inside a transaction, changes by others cannot be detected
+        if (snapshot.version() == 0) adoptedVersion = -1;  // inside a transaction, changes by others cannot be detected
         raster->getTileSize(blockWidth, blockHeight);
         bool skipsFirst = false;
         QV_INTERPOLATION_TYPE interpolation = QV_INTERPOLATION_NEAREST;
@@ -188,16 +188,16 @@ void GeodatabaseRasterDataset::loadStored(bool withBands) {
         SetBands(descriptions);
     }
     lookForTable();
-    const bool isTaken = withBands || oneState.version() == shownVersion || AdoptMetadata(noDataOf(extras), version);
-    if (isTaken) shownVersion = oneState.version();
+    const bool isAdopted = withBands || snapshot.version() == adoptedVersion || AdoptMetadata(noDataOf(extras), version);
+    if (isAdopted) adoptedVersion = snapshot.version();
     loadGeoreferencing(*raster);
 }
 
 StoredGrid GeodatabaseRasterDataset::storedGridOf(const PloxRasterAttr& raster) {
     const QvRasterBand& record = raster.getRasterBand(0)->record();
-    StoredGrid place{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, clntRasterBand::getPixelType(&record)};
-    raster.getCellSize(place.cellWidth, place.cellHeight);
-    return place;
+    StoredGrid grid{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, clntRasterBand::getPixelType(&record)};
+    raster.getCellSize(grid.cellWidth, grid.cellHeight);
+    return grid;
 }
 
 void GeodatabaseRasterDataset::loadGeoreferencing(PloxRasterAttr& raster) {
@@ -207,30 +207,30 @@ void GeodatabaseRasterDataset::loadGeoreferencing(PloxRasterAttr& raster) {
         check(SetMapGrid(0, 0, {0, 0, 0, 0}, reference.get()));
         return;
     }
-    const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
-    const bool stays = shown && std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->HasPendingEdits(); });
-    const StoredGrid now = stays ? shown->Grid() : storedGridOf(raster);  // edits are relative to the corner where they were made
+    const auto tileStore = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
+    const bool stays = tileStore && std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->HasPendingEdits(); });
+    const StoredGrid now = stays ? tileStore->Grid() : storedGridOf(raster);  // edits are relative to the corner where they were made
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;
-    if (!shown || !shown->IsFor(now, use)) tiles = std::make_shared<TileStore>(workspace.get(), name, now, use);
+    if (!tileStore || !tileStore->IsFor(now, useLock)) tiles = std::make_shared<TileStore>(workspace.get(), name, now, useLock);
     ComPtr<IGeodataXform> xform;
     raster.getRasterBand(0)->getXform(&xform);
     check(xform ? SetGrid(now.width, now.height, xform.get(), box, tiles) : SetMapGrid(now.width, now.height, box, reference.get(), tiles));
 }
 
 std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openStored() const {
-    if (use && !*use) throw ComError(E_PENDING);
+    if (useLock && !*useLock) throw ComError(E_PENDING);
     return TileStore::OpenRaster(workspace.get(), name);
 }
 
 HRESULT GeodatabaseRasterDataset::change(const Work& work) {
     return answered([&] {
-        RasterChange whole(workspace.get());
-        check(whole.begin());
+        RasterChange transaction(workspace.get());
+        check(transaction.begin());
         const auto raster = openStored();  // only now nobody else can change it
         raster->change([&] { work(*raster); });
-        check(whole.commit());
+        check(transaction.commit());
     });
 }
 
@@ -249,26 +249,26 @@ HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
 
 HRESULT GeodatabaseRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
-        const HRESULT result = use ? storeChanges() : S_OK;
+        const HRESULT result = useLock ? storeChanges() : S_OK;
         ResetState();
         closeAttributeTable();
         std::lock_guard guard(lock);
         metadata.reset();
-        stored.reset();
+        storedRaster.reset();
         storedProperties.reset();
         hasGrid = hasTable = false;
-        use.reset();
+        useLock.reset();
         return result;
     });
 }
 
 HRESULT GeodatabaseRasterDataset::Reopen() {
-    if (use) return RefreshRasterBlocks();
+    if (useLock) return RefreshRasterBlocks();
     return name.IsEmpty() || !workspace ? E_UNEXPECTED : Open(workspace.get(), name);
 }
 
 HRESULT GeodatabaseRasterDataset::get_FullName(IName** fullName) {
-    if (!use || *use) return StoredRasterDataset::get_FullName(fullName);
+    if (!useLock || *useLock) return StoredRasterDataset::get_FullName(fullName);
     return fullName ? (*fullName = nullptr, E_PENDING) : E_POINTER;
 }
 
@@ -282,35 +282,35 @@ HRESULT GeodatabaseRasterDataset::CanRename(VARIANT_BOOL* can) { return get_IsEd
 
 HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
     if (!newName || !*newName) return E_INVALIDARG;
-    if (!use) return E_PENDING;
+    if (!useLock) return E_PENDING;
     RETURN_IF_FAILED(storeChanges());
-    const BString wanted(newName);
+    const BString requestedName(newName);
     std::shared_ptr<tables::TableLock> newUse;
-    RasterChange whole(workspace.get());
-    RETURN_IF_FAILED(whole.begin());
+    RasterChange transaction(workspace.get());
+    RETURN_IF_FAILED(transaction.begin());
     if (!hasRaster()) return E_PENDING;
-    use.reset();  // the tables can only be renamed if nobody has the raster open
+    useLock.reset();  // the tables can only be renamed if nobody has the raster open
     HRESULT result = change([&](PloxRasterAttr& raster) {
-        raster.rename(wanted);
+        raster.rename(requestedName);
         ComPtr<ITable> table;
-        if (const HRESULT found = openTable(table); found != DATASET_E_MISSING) {
-            check(found);
+        if (const HRESULT status = openTable(table); status != DATASET_E_MISSING) {
+            check(status);
             const auto dataset = query<IDataset>(table);
-            check(dataset ? dataset->Rename(BString(L"VAT_" + String(wanted))) : E_NOINTERFACE);
+            check(dataset ? dataset->Rename(BString(L"VAT_" + String(requestedName))) : E_NOINTERFACE);
         }
-        check(UseRaster(workspace.get(), wanted, newUse));
+        check(UseRaster(workspace.get(), requestedName, newUse));
     });
-    if (SUCCEEDED(result)) result = whole.commit();
+    if (SUCCEEDED(result)) result = transaction.commit();
     if (SUCCEEDED(result)) {
-        use = newUse;
-        setName(wanted);
-    } else if (FAILED(UseRaster(workspace.get(), name, use))) {  // another process was faster and deletes it
+        useLock = newUse;
+        setName(requestedName);
+    } else if (FAILED(UseRaster(workspace.get(), name, useLock))) {  // another process was faster and deletes it
         Close();
         return report(result, nullptr, name);
     }
     closeAttributeTable();
-    const HRESULT shown = answered([&] { loadStored(false); });
-    return FAILED(result) ? report(result, nullptr, name) : shown;
+    const HRESULT loadStatus = answered([&] { loadStored(false); });
+    return FAILED(result) ? report(result, nullptr, name) : loadStatus;
 }
 
 }

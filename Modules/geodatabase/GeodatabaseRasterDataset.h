@@ -21,8 +21,8 @@ public:
     using StoredRasterDataset::supports;
 
     // IRasterDatasetInit. 2-bit pixels are stored with 4 bits.
-    HRESULT Open(IWorkspace* place, BSTR datasetName) override;
-    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+    HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
+    HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
                    double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
                    VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     using StoredRasterDataset::Create;
@@ -80,7 +80,7 @@ private:
         std::vector<quv::RasterColormap> colormaps;  // without entries: none
     };
     // Also false if the transaction that created the raster was aborted: a later raster of the same name is a different one.
-    bool hasRaster() const { return use && *use; }
+    bool hasRaster() const { return useLock && *useLock; }
     std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
     HRESULT openTable(ComPtr<ITable>& table) const;  // the attribute table, as it is stored now; DATASET_E_MISSING if there is none
     void lookForTable();  // others may add or remove the attribute table
@@ -90,18 +90,18 @@ private:
     void loadGeoreferencing(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();
-    HRESULT storeWithin(RasterChange& whole);  // stores pending changes, and commits `whole`
+    HRESULT storeWithin(RasterChange& transaction);  // stores pending changes, and commits `transaction`
     void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties);
     void putGeoreferencing(PloxRasterAttr& raster);
     void rewrite(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
     void mosaic(PloxRasterAttr& raster, const RasterRequest& grid, double tolerance, RasterSource& source);
     HRESULT replacePixels(const Work& work);  // like `change`, then adopts the result
 
-    std::shared_ptr<tables::TableLock> use;
-    std::shared_ptr<PloxRasterAttr> stored;  // as last read; protected by `lock`, like the next one
+    std::shared_ptr<tables::TableLock> useLock;
+    std::shared_ptr<PloxRasterAttr> storedRaster;  // as last read; protected by `lock`, like the next one
     ComPtr<IPropertySet> storedProperties;
-    std::atomic<int64_t> shownVersion = 0;  // of the geodatabase
-    int32_t storing = 0;  // calls that have taken changes and not stored them yet
+    std::atomic<int64_t> adoptedVersion = 0;  // of the geodatabase
+    int32_t activeStores = 0;  // calls that have taken changes and not stored them yet
     std::atomic<bool> hasGrid = false;
     std::atomic<bool> hasTable = false;
 };

@@ -12,59 +12,59 @@ using namespace rasterRows;
 
 void GeodatabaseRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
     std::lock_guard guard(lock);
-    if (!stored) return;
-    statistics = StatisticsOf(*stored->getRasterBand(band));
+    if (!storedRaster) return;
+    statistics = StatisticsOf(*storedRaster->getRasterBand(band));
     if (!statistics) return;
-    const BandExtras extras = ExtrasOf(*stored)[size_t(band)];
+    const BandExtras extras = ExtrasOf(*storedRaster)[size_t(band)];
     statistics->put_SkipFactorX(extras.skipFactorX);
     statistics->put_SkipFactorY(extras.skipFactorY);
 }
 
 void GeodatabaseRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
     std::lock_guard guard(lock);
-    if (stored) histogram = HistogramOf(*stored->getRasterBand(band));
+    if (storedRaster) histogram = HistogramOf(*storedRaster->getRasterBand(band));
 }
 
 void GeodatabaseRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
     std::lock_guard guard(lock);
-    if (!stored) return;
-    colormap = ColormapOf(*stored->getRasterBand(band));
+    if (!storedRaster) return;
+    colormap = ColormapOf(*storedRaster->getRasterBand(band));
     if (!colormap) return;
-    if (const auto whole = ExtrasOf(*stored)[size_t(band)].colormap) colormap = whole;
+    if (const auto fullColormap = ExtrasOf(*storedRaster)[size_t(band)].colormap) colormap = fullColormap;
 }
 
 HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
     RETURN_IF_FAILED(StoredRasterDataset::BandChanged(band, change));
-    return use ? storeChanges() : S_OK;
+    return useLock ? storeChanges() : S_OK;
 }
 
 int64_t GeodatabaseRasterDataset::PixelState() {
-    const RasterSnapshot oneState(workspace.get());
+    const RasterSnapshot snapshot(workspace.get());
     const auto raster = openStored();
     int64_t changes = 0;
     check(CountTileChanges(workspace.get(), name, changes));
-    const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
-    const bool isWhole = shown && shown->IsFor(storedGridOf(*raster), use);  // others may have enlarged it
+    const auto tileStore = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
+    const bool isWhole = tileStore && tileStore->IsFor(storedGridOf(*raster), useLock);  // others may have enlarged it
     return isWhole ? StoredRasterDataset::PixelState() + changes : 0;
 }
 
 // Results that cannot be stored now are not stored later: the pixels may have changed by then.
-HRESULT GeodatabaseRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured) {
+HRESULT GeodatabaseRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& results) {
     return answered([&] {
         VARIANT_BOOL editable = VARIANT_FALSE;
         check(get_IsEditable(&editable));
-        RasterChange whole(workspace.get());
-        const HRESULT begun = editable ? whole.beginSoon() : TABLE_E_LOCKED;
-        if (begun != TABLE_E_LOCKED) check(begun);
+        RasterChange transaction(workspace.get());
+        const HRESULT status = editable ? transaction.beginSoon() : TABLE_E_LOCKED;
+        if (status != TABLE_E_LOCKED) check(status);
         const int64_t changes = PixelChanges();
         if (PixelState() != state) return;
-        const bool isStored = begun != TABLE_E_LOCKED && state != 0;
+        const bool isStored = status != TABLE_E_LOCKED && state != 0;
         if (!isStored && (lock.copy(hasChanges) || MetadataVersion() == 0)) return;  // they would be stored with pending changes
-        for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i) {
-            const uint32_t change = storedBands[i]->AdoptStatistics(changes, measured[i]);
+        for (size_t i = 0; i < std::min(storedBands.size(), results.size()); ++i) {
+            const uint32_t change = storedBands[i]->AdoptStatistics(changes, results[i]);
             if (isStored && change) check(StoredRasterDataset::BandChanged(int32_t(i), change));
         }
-        if (isStored) check(storeWithin(whole));
+        if (isStored) check(storeWithin(transaction));
     });
 }
 
@@ -72,17 +72,17 @@ HRESULT GeodatabaseRasterDataset::StoreStatistics(int64_t state, const std::vect
 HRESULT GeodatabaseRasterDataset::storeChanges() {
     {
         std::lock_guard guard(lock);
-        if (storedBands.empty() || (!hasChanges && storing == 0)) return S_OK;
-        shownVersion = -1;  // the transaction may be aborted, and what is shown here rolled back
+        if (storedBands.empty() || (!hasChanges && activeStores == 0)) return S_OK;
+        adoptedVersion = -1;  // the transaction may be aborted, and what is shown here rolled back
     }
     return answered([&] {
-        RasterChange whole(workspace.get());
-        check(whole.begin());
-        check(storeWithin(whole));
+        RasterChange transaction(workspace.get());
+        check(transaction.begin());
+        check(storeWithin(transaction));
     });
 }
 
-HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
+HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& transaction) {
     const MetadataUpdate update(*this);
     std::vector<uint32_t> changes(storedBands.size());
     PropertyChanges properties;
@@ -90,7 +90,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
         std::lock_guard guard(lock);
         properties = std::exchange(changedProperties, {});
         hasChanges = false;
-        ++storing;
+        ++activeStores;
     }
     for (size_t i = 0; i < changes.size(); ++i) changes[i] = storedBands[i]->TakeChanges();
     std::shared_ptr<PloxRasterAttr> raster;
@@ -99,13 +99,13 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
             raster = openStored();
             raster->change([&] { putBands(*raster, changes, properties); });
         }
-        check(whole.commit());
+        check(transaction.commit());
     });
     // After a failure, the bands get their changes back before the next thread stores its own: it may have made some of them.
     for (size_t i = 0; FAILED(result) && i < changes.size(); ++i) storedBands[i]->AddChanges(changes[i]);
     std::lock_guard guard(lock);
-    --storing;
-    if (SUCCEEDED(result) && raster) stored = raster;
+    --activeStores;
+    if (SUCCEEDED(result) && raster) storedRaster = raster;
     if (FAILED(result)) changedProperties.Add(std::move(properties));
     hasChanges |= FAILED(result);
     return result;
@@ -113,9 +113,9 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
 
 GeodatabaseRasterDataset::StoredParts::StoredParts(const PloxRasterAttr& raster) {
     const PloxRasterBandIO& first = *raster.getRasterBand(0);
-    ComPtr<IPropertySet> held;
-    first.getKeyProps(&held);
-    if (held) check(CloneAs(held.get(), &properties));
+    ComPtr<IPropertySet> liveProperties;
+    first.getKeyProps(&liveProperties);
+    if (liveProperties) check(CloneAs(liveProperties.get(), &properties));
     else check(HxCreateInstance(CLSID_PropertySet, properties));
     extras = TakeExtras(properties.get(), raster.getNumBands(), first.record().width == 1 || first.record().height == 1);
     for (int32_t i = 0; i < raster.getNumBands(); ++i) {
@@ -164,9 +164,9 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     using Change = StoredRasterBand::Change;
     if (raster.getNumBands() != int32_t(changes.size())) throw ComError(E_PENDING);
     StoredParts parts(raster);
-    ComPtr<IPropertySet> own;
-    check(get_PropertySet(&own));
-    check(properties.CarryOver(own.get(), parts.properties.get()));
+    ComPtr<IPropertySet> keyProperties;
+    check(get_PropertySet(&keyProperties));
+    check(properties.CarryOver(keyProperties.get(), parts.properties.get()));
     bool isThematic = false, withProperties = !properties.IsEmpty(), skipsFirst = false;
     int32_t levels = 0;
     QV_INTERPOLATION_TYPE interpolation;
@@ -183,17 +183,17 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
             target.setBandName(bandName);
         }
         Variant noData = band.StoredNoData();
-        const bool isOther = !IsSameNoData(noData, extras.noData, pixelType), isPut = changes[i] & Change::NoDataChange;
-        if (isPut && isOther) {
+        const bool differs = !IsSameNoData(noData, extras.noData, pixelType), isNoDataSet = changes[i] & Change::NoDataChange;
+        if (isNoDataSet && differs) {
             if (mixes || !extras.noData.IsEmpty()) outdated.push_back(int32_t(i));  // nearest levels lack only what was missing before
             PutStatistics(target, nullptr, nullptr);  // the stored ones were computed with the old value
         }
-        if (isPut) extras.noData = noData;
+        if (isNoDataSet) extras.noData = noData;
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
             ComPtr<IRasterHistogram> histogram;
             // Whether the statistics do not describe the stored pixels: others have set another NoData value since, or edits are pending.
-            const bool isOutdated = (isOther && !isPut) || band.HasPendingEdits();
+            const bool isOutdated = (differs && !isNoDataSet) || band.HasPendingEdits();
             band.get_Statistics(&statistics);
             band.get_Histogram(&histogram);
             if (!isOutdated || !(statistics || histogram)) storeStatistics(target, extras, statistics.get(), histogram.get());
@@ -230,28 +230,28 @@ HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {
 
 HRESULT GeodatabaseRasterDataset::get_CompressionType(BSTR* text) {
     std::lock_guard guard(lock);
-    return stored ? answer(static_cast<const wchar_t*>(stored->getRasterBand(0)->getCompressionName()), text) : E_PENDING;
+    return storedRaster ? answer(static_cast<const wchar_t*>(storedRaster->getRasterBand(0)->getCompressionName()), text) : E_PENDING;
 }
 
 HRESULT GeodatabaseRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
     std::lock_guard guard(lock);
-    return stored ? stored->CreateStorageDef(definition) : E_PENDING;
+    return storedRaster ? storedRaster->CreateStorageDef(definition) : E_PENDING;
 }
 
 // Georeferencing
 
 HRESULT GeodatabaseRasterDataset::StoreGeoreferencing() {
-    return use ? change([&](PloxRasterAttr& raster) { putGeoreferencing(raster); }) : E_PENDING;
+    return useLock ? change([&](PloxRasterAttr& raster) { putGeoreferencing(raster); }) : E_PENDING;
 }
 
 void GeodatabaseRasterDataset::putGeoreferencing(PloxRasterAttr& raster) {
-    ComPtr<ISpatialReference> reference, own;
+    ComPtr<ISpatialReference> reference, referenceCopy;
     ComPtr<IGeodataXform> xform;
     check(get_SpatialReference(&reference));
     check(get_GeodataXform(&xform));
-    if (IsValidSpatialReference(reference.get())) check(CloneAs(reference.get(), &own));  // it gets its domains completed
-    raster.setSpatialReference(own.get());
-    const int32_t srid = own ? raster.getSRID() : 0;
+    if (IsValidSpatialReference(reference.get())) check(CloneAs(reference.get(), &referenceCopy));  // it gets its domains completed
+    raster.setSpatialReference(referenceCopy.get());
+    const int32_t srid = referenceCopy ? raster.getSRID() : 0;
     for (int32_t i = 0; i < raster.getNumBands(); ++i) {
         raster.getRasterBand(i)->setSRID(srid);
         if (i > 0) raster.alter(raster.getRasterBand(i));
@@ -296,23 +296,23 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
 
 HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
     if (!CanVAT()) return E_NOTIMPL;
-    if (!use) return E_PENDING;
+    if (!useLock) return E_PENDING;
     return answered([&] {
-        RasterChange whole(workspace.get());
-        check(whole.begin());
+        RasterChange transaction(workspace.get());
+        check(transaction.begin());
         if (!hasRaster()) throw ComError(E_PENDING);
-        ComPtr<ITable> old;
+        ComPtr<ITable> oldTable;
         lookForTable();
-        GetVAT(&old);
-        if (table && sameObject(table, old.get())) return;
-        ComPtr<IDataset> rest;  // rows of the old table may be among the new ones
-        if (const auto dataset = query<IDataset>(old)) {
+        GetVAT(&oldTable);
+        if (table && sameObject(table, oldTable.get())) return;
+        ComPtr<IDataset> oldDataset;  // rows of the old table may be among the new ones
+        if (const auto dataset = query<IDataset>(oldTable)) {
             if (table) check(dataset->Rename(BString(L"VAT_" + GetUniqueName())));
-            rest = dataset;
+            oldDataset = dataset;
         }
         if (table) check(::CopyVAT(table, L"VAT_" + String(name), L"", workspace.get(), nullptr, true));
-        if (rest) check(rest->Delete());
-        check(whole.commit());
+        if (oldDataset) check(oldDataset->Delete());
+        check(transaction.commit());
         closeAttributeTable();
         hasTable = table != nullptr;
     });

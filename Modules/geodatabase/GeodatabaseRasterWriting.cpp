@@ -22,11 +22,11 @@ HRESULT refuse(HRESULT code, const wchar_t* reason) {
 // Keeps the storage settings of the raster.
 void keepStorage(_QV_RasterAttrRecord& record, const PloxRasterAttr& raster) {
     const PloxRasterBandIO& band = *raster.getRasterBand(0);
-    const QvRasterBand& stored = band.record();
-    record.tileWidth = stored.tileWidth;
-    record.tileHeight = stored.tileHeight;
+    const QvRasterBand& storedRecord = band.record();
+    record.tileWidth = storedRecord.tileWidth;
+    record.tileHeight = storedRecord.tileHeight;
     record.pixelType = band.getPixelType();
-    record.compression = int32_t(stored.bandTypes >> 10 & 0x3F);
+    record.compression = int32_t(storedRecord.bandTypes >> 10 & 0x3F);
     record.compressionQuality = int16_t(raster.getQuality());
     record.maxLevel = band.isAutoLevel() ? -1 : band.getMaxLevel();
     record.pyramidInterpolation = band.getInterpolation();
@@ -56,7 +56,7 @@ bool areSameColors(IRasterColormap* one, IRasterColormap* other) {
 
 HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance) {
     if (!source || !(tolerance >= 0)) return E_INVALIDARG;
-    if (!use) return E_PENDING;
+    if (!useLock) return E_PENDING;
     RETURN_IF_FAILED(storeChanges());
     RasterRequest grid;
     RETURN_IF_FAILED(grid.ReadFrom(source));
@@ -73,10 +73,10 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
                             && isNear(grid.extent.xmax - cellWidth / 2, record.extent.maxX, cellWidth)
                             && isNear(grid.extent.ymin + cellHeight / 2, record.extent.minY, cellHeight);
         if (hasGrid && (!isOwnGrid || hasPixels(raster))) return mosaic(raster, grid, tolerance > 0 ? tolerance : 0.5, pixels);
-        ComPtr<ISpatialReference> own, theirs;
-        get_SpatialReference(&own);
+        ComPtr<ISpatialReference> ours, theirs;
+        get_SpatialReference(&ours);
         if (const auto properties = query<IRasterProps>(source)) properties->get_SpatialReference(&theirs);
-        if (!hasGrid && !IsValidSpatialReference(own.get()) && IsValidSpatialReference(theirs.get()))
+        if (!hasGrid && !IsValidSpatialReference(ours.get()) && IsValidSpatialReference(theirs.get()))
             check(SetMapGrid(0, 0, {0, 0, 0, 0}, theirs.get()));
         rewrite(raster, grid.extent, grid.columns, grid.rows, &pixels);
     }));
@@ -85,7 +85,7 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
 }
 
 HRESULT GeodatabaseRasterDataset::AdoptGrid(const RasterRequest& grid) {
-    if (!use) return E_PENDING;
+    if (!useLock) return E_PENDING;
     return replacePixels([&](PloxRasterAttr& raster) {
         if (hasGrid) throw ComError(E_PENDING);  // others have given it one meanwhile
         rewrite(raster, grid.extent, grid.columns, grid.rows, nullptr);
@@ -97,8 +97,8 @@ HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
         loadStored(false);  // others may have given the raster a grid, or its grid was rolled back
         work(raster);
     });
-    const HRESULT shown = answered([&] { loadStored(false); });  // a failure has rolled back everything
-    return FAILED(result) ? result : shown;
+    const HRESULT loadStatus = answered([&] { loadStored(false); });  // a failure has rolled back everything
+    return FAILED(result) ? result : loadStatus;
 }
 
 void GeodatabaseRasterDataset::rewrite(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows,
@@ -111,8 +111,8 @@ void GeodatabaseRasterDataset::rewrite(PloxRasterAttr& raster, const WKSEnvelope
     clntRasterAttr::setImageSize(&record, columns, rows, bands);
     clntRasterAttr::setExtent(&record, {box.xmin + cellWidth / 2, box.ymin + cellHeight / 2,
                                         box.xmax - cellWidth / 2, box.ymax - cellHeight / 2});
-    const QvRasterBand& before = raster.getRasterBand(0)->record();
-    if (hasGrid && before.bandFlags & QV_BAND_ORIGIN) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
+    const QvRasterBand& first = raster.getRasterBand(0)->record();
+    if (hasGrid && first.bandFlags & QV_BAND_ORIGIN) clntRasterAttr::setBlockOrigin(&record, first.blockOriginX, first.blockOriginY);
     if (parts.isThematic()) record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
     if (source) source->Describe(record, bands);
     if (source && source->LosesNoData()) {
@@ -141,11 +141,11 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterReques
     if (!query<IIdentityXform>(xform))
         throw ComError(refuse(E_INVALIDARG,
                               L"The raster is georeferenced by a transform: pixels in map coordinates cannot be written to its grid."));
-    ComPtr<ISpatialReference> own, theirs;
+    ComPtr<ISpatialReference> ours, theirs;
     ComPtr<IRasterColormap> colormap, theirColormap;
-    get_NativeSpatialReference(&own);
+    get_NativeSpatialReference(&ours);
     if (const auto properties = query<IRasterProps>(source.Raster())) properties->get_SpatialReference(&theirs);
-    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(theirs.get()) && !IsSameSpatialReference(own.get(), theirs.get()))
+    if (IsValidSpatialReference(ours.get()) && IsValidSpatialReference(theirs.get()) && !IsSameSpatialReference(ours.get(), theirs.get()))
         throw ComError(refuse(E_INVALIDARG,
                               L"The source has a different spatial reference: its pixels would be written to wrong positions."));
     storedBands[0]->get_Colormap(&colormap);
@@ -165,7 +165,7 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterReques
     checkCells(grid.CellHeight(), cellHeight, grid.rows);
     const double column = (grid.extent.xmin + cellWidth / 2 - band.blockOriginX) / cellWidth;
     const double row = (band.blockOriginY - grid.extent.ymax + cellHeight / 2) / cellHeight;
-    const auto isNear = [&](double place) { return std::fabs(place) < 1e9 && std::fabs(place - std::round(place)) <= tolerance + 1e-6; };
+    const auto isNear = [&](double cells) { return std::fabs(cells) < 1e9 && std::fabs(cells - std::round(cells)) <= tolerance + 1e-6; };
     if (!isNear(column) || !isNear(row))
         throw ComError(refuse(E_INVALIDARG, L"The source's cells are not aligned with those of the raster."));
 
@@ -185,17 +185,17 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const RasterReques
 }
 
 HRESULT GeodatabaseRasterDataset::CommitBands() {
-    if (!use) return E_PENDING;
+    if (!useLock) return E_PENDING;
     const auto tiles = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     if (!tiles) return RefreshRasterBlocks();
     return answered([&] {
-        RasterChange whole(workspace.get());
-        check(whole.begin());
+        RasterChange transaction(workspace.get());
+        check(transaction.begin());
         TileStore::WriteBatch edits(*tiles);
         check(commitEdits([&]() -> HRESULT {
             RETURN_IF_FAILED(edits.Store());
             RETURN_IF_FAILED(storeChanges());
-            return whole.commit();
+            return transaction.commit();
         }));
         loadStored(false);
     });
@@ -204,7 +204,7 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
 // Pyramids
 
 HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) {
-    if (!use || !hasGrid) return E_PENDING;
+    if (!useLock || !hasGrid) return E_PENDING;
     if (level < -1 || level > PloxRasterAttr::highestLevel) return E_INVALIDARG;
     return answered([&] {
         const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->IsThematic(); });

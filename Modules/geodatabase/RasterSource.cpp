@@ -56,20 +56,20 @@ void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowO
     const PixelPlane first = planeOf(pixels.get(), 0);
     for (int32_t i = 1; losesNoData && i < planes; ++i)
         MaskBits::combine<MaskBits::United>(first.mask, 0, planeOf(pixels.get(), i).mask, 0, first.count());
-    const int32_t together = block.pixelType() == 3 * 8 << 3 ? 3 : 1;  // interleaved bands have one plane, and a mask for all
-    for (int32_t i = 0; i < block.planes() * together; ++i) {
+    const int32_t bandsPerPlane = block.pixelType() == 3 * 8 << 3 ? 3 : 1;  // interleaved bands have one plane, and a mask for all
+    for (int32_t i = 0; i < block.planes() * bandsPerPlane; ++i) {
         const PixelPlane plane = planeOf(pixels.get(), band < 0 ? i : band);
         if (!plane || plane.width < columns || plane.height < rows) throw ComError(E_FAIL);
-        const int32_t target = i / together, part = i % together;
-        uint8_t *const mask = block.mask(target), *const valid = losesNoData ? first.mask : plane.mask;
+        const int32_t target = i / bandsPerPlane, part = i % bandsPerPlane;
+        uint8_t *const mask = block.mask(target), *const sourceMask = losesNoData ? first.mask : plane.mask;
         quv::visitPixels(block.pixelType(), block.pixels(target), [&](const auto& stored) {
             using Value = typename std::decay_t<decltype(stored)>::Value;
             for (int32_t row = 0; row < rows; ++row) {
                 const int64_t to = int64_t(row + rowOffset) * block.width() + columnOffset;
                 const size_t from = size_t(row) * size_t(plane.width);
-                for (int32_t k = 0; k < columns; ++k) stored.set((to + k) * together + part, plane.as<Value>()[from + size_t(k)]);
+                for (int32_t k = 0; k < columns; ++k) stored.set((to + k) * bandsPerPlane + part, plane.as<Value>()[from + size_t(k)]);
                 if (part == 0) MaskBits::fill(mask, size_t(to), size_t(columns), true);
-                if (valid) MaskBits::combine<MaskBits::Intersected>(mask, size_t(to), valid, from, size_t(columns));
+                if (sourceMask) MaskBits::combine<MaskBits::Intersected>(mask, size_t(to), sourceMask, from, size_t(columns));
             }
         });
     }

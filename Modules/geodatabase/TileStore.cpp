@@ -123,8 +123,8 @@ private:
     std::vector<uint8_t> buffer;
 };
 
-TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& place, const std::shared_ptr<tables::TableLock>& use)
-    : workspace(workspace), name(name), place(place), use(use) {}
+TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& grid, const std::shared_ptr<tables::TableLock>& useLock)
+    : workspace(workspace), name(name), grid(grid), useLock(useLock) {}
 TileStore::~TileStore() = default;
 
 std::unique_ptr<PloxRasterAttr> TileStore::OpenRaster(IWorkspace* workspace, const wchar_t* name) {
@@ -148,12 +148,12 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     };
     if (!std::all_of(records, records + count, isLikeFirst) || EnginePixelType(PloxRasterBandIO::RasterPixelType(type)) != type
         || (quv::isInterleaved(first.bandTypes) && (count != 3 || type != EnginePixelType(rstPixelU8)))) throw ComError(E_FAIL);
-    const double column = (place.x - first.blockOriginX) / place.cellWidth, row = (first.blockOriginY - place.y) / place.cellHeight;
+    const double column = (grid.x - first.blockOriginX) / grid.cellWidth, row = (first.blockOriginY - grid.y) / grid.cellHeight;
     double cellWidth, cellHeight;
     raster.getCellSize(cellWidth, cellHeight);
     const auto differ = [](double a, double b, int32_t cells) { return !(std::fabs(a / b - 1) * cells < 0.5); };
     // The raster's pixels were deleted and replaced by others.
-    if (type != place.pixelType || differ(cellWidth, place.cellWidth, place.width) || differ(cellHeight, place.cellHeight, place.height)
+    if (type != grid.pixelType || differ(cellWidth, grid.cellWidth, grid.width) || differ(cellHeight, grid.cellHeight, grid.height)
         || !(std::fabs(column) < 1e9) || !(std::fabs(row) < 1e9))
         throw ComError(E_PENDING);
     for (int32_t i = 0; i < count; ++i) state->bands.emplace_back(records[i]);
@@ -170,8 +170,8 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
 }
 
 void TileStore::checkUse() const {
-    const auto held = use.lock();
-    if (!held || !*held) throw ComError(E_PENDING);
+    const auto tableLock = useLock.lock();
+    if (!tableLock || !*tableLock) throw ComError(E_PENDING);
 }
 
 // Must be called inside a snapshot of that version.
@@ -179,20 +179,20 @@ std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
     checkUse();
     {
         const std::lock_guard guard(mutex);
-        if (version && latest && latest->version == version) return latest;
+        if (version && latestState && latestState->version == version) return latestState;
     }
     auto state = load(*OpenRaster(workspace.get(), name), version);
     const std::lock_guard guard(mutex);
-    if (version && latest && latest->version == version) return latest;  // another thread was faster
-    latest = state;
+    if (version && latestState && latestState->version == version) return latestState;  // another thread was faster
+    latestState = state;
     return state;
 }
 
 std::shared_ptr<TileStore::State> TileStore::newestState() const {
     std::shared_ptr<State> state;
     answered([&] {
-        const RasterSnapshot shown(workspace.get());
-        state = stateOf(shown.version());
+        const RasterSnapshot snapshot(workspace.get());
+        state = stateOf(snapshot.version());
     });
     return state;
 }
@@ -201,7 +201,7 @@ std::shared_ptr<TileStore::State> TileStore::newestState() const {
 std::shared_ptr<TileStore::State> TileStore::anyState() const {
     {
         const std::lock_guard guard(mutex);
-        if (latest) return latest;
+        if (latestState) return latestState;
     }
     return newestState();
 }
@@ -231,22 +231,22 @@ LevelGrid TileStore::FindGrid(int32_t columns, int32_t rows, int32_t level) cons
 
 HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y) {
     return answered([&] {
-        const RasterSnapshot shown(workspace.get());
-        const std::shared_ptr<State> state = stateOf(shown.version());
+        const RasterSnapshot snapshot(workspace.get());
+        const std::shared_ptr<State> state = stateOf(snapshot.version());
         if (window.level < 0) throw ComError(E_INVALIDARG);
         if (window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_PENDING);  // deleted meanwhile
         const QvRasterBand& first = state->bands[0].record();
         const bool isInterleaved = quv::isInterleaved(first.bandTypes);
         const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);
         const auto rows = overlaps((state->row >> window.level) + window.y, window.height, first.tileHeight);
-        for (const BandPlane& wanted : planes) {
-            if (size_t(wanted.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
-            State::Row stored(*state, isInterleaved ? 0 : wanted.band, window.level, columns);
-            const int32_t value = isInterleaved ? wanted.band : 0;
+        for (const BandPlane& bandPlane : planes) {
+            if (size_t(bandPlane.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
+            State::Row tileRow(*state, isInterleaved ? 0 : bandPlane.band, window.level, columns);
+            const int32_t value = isInterleaved ? bandPlane.band : 0;
             for (const Overlap& row : rows) {
-                stored.Fetch(row.tile);
+                tileRow.Fetch(row.tile);
                 for (size_t i = 0; i < columns.size(); ++i)
-                    copyPart(stored.tiles[i]->bytes, stored.codec, first, value, row, columns[i], wanted.plane, x, y);
+                    copyPart(tileRow.tiles[i]->bytes, tileRow.codec, first, value, row, columns[i], bandPlane.plane, x, y);
             }
         }
         checkUse();  // the raster may have vanished meanwhile
@@ -301,11 +301,11 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
             data.length = MaskBits::isFull(mask, 0, pixelCount) ? codec.pixelBytes() : codec.pixelAndMaskBytes();
             raster.insertTile(codec, data, band, row, column, 0, record.bandId);
         } else if (isWhole || data.length > 0) {
-            QvRasterTile gone{};
-            gone.bandId = record.bandId;
-            gone.row = row;
-            gone.column = column;
-            raster.deleteTile(gone);
+            QvRasterTile deletedTile{};
+            deletedTile.bandId = record.bandId;
+            deletedTile.row = row;
+            deletedTile.column = column;
+            raster.deleteTile(deletedTile);
         }
     }
 }
@@ -349,14 +349,14 @@ void TileStore::write(std::span<const WrittenPixels> pieces) const {
     raster->change([&] {
         for (const auto& [band, tiles] : bands) {
             writeBand(*raster, state->bands[size_t(band)], tiles);
-            PloxRasterBandIO* stored = raster->getRasterBand(band);
-            if (!stored->hasStats()) continue;
-            stored->record().bandFlags &= ~QV_BAND_STATISTICS;
-            raster->alter(stored);
+            PloxRasterBandIO* storedBand = raster->getRasterBand(band);
+            if (!storedBand->hasStats()) continue;
+            storedBand->record().bandFlags &= ~QV_BAND_STATISTICS;
+            raster->alter(storedBand);
         }
         for (const IntEnvelope& tiles : rangesOf(changed)) {
-            const auto x = [&](int32_t pixel) { return place.x + (pixel - state->column) * place.cellWidth; };
-            const auto y = [&](int32_t pixel) { return place.y - (pixel - state->row) * place.cellHeight; };
+            const auto x = [&](int32_t pixel) { return grid.x + (pixel - state->column) * grid.cellWidth; };
+            const auto y = [&](int32_t pixel) { return grid.y - (pixel - state->row) * grid.cellHeight; };
             raster->buildPartialPyramid({x(tiles.minColumn * first.tileWidth), y((tiles.maxRow + 1) * first.tileHeight - 1),
                                          x((tiles.maxColumn + 1) * first.tileWidth - 1), y(tiles.minRow * first.tileHeight)});
         }
@@ -377,7 +377,7 @@ void TileStore::WriteBatch::store() {
 }
 
 void TileStore::WriteBatch::add(WrittenPixels&& piece) {
-    constexpr size_t most = 64 << 20;
+    constexpr size_t maxBytes = 64 << 20;
     PixelPlane& plane = piece.band.plane;
     const size_t pixelBytes = plane.count() * size_t(bytesPerPixel(plane.type)), maskBytes = plane.mask ? plane.maskBytes() : 0;
     piece.memory.resize(pixelBytes + maskBytes);
@@ -387,7 +387,7 @@ void TileStore::WriteBatch::add(WrittenPixels&& piece) {
     if (plane.mask) plane.mask = piece.memory.data() + pixelBytes;
     bytes += sizeof piece + piece.memory.size();
     pieces.push_back(std::move(piece));
-    if (bytes > most) store();
+    if (bytes > maxBytes) store();
 }
 
 HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {

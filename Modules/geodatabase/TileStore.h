@@ -25,10 +25,12 @@ struct WrittenPixels;
 class TileStore final : public PixelStore {
 public:
     // use: the lock that prevents the raster from being deleted. Once it is released, the store returns E_PENDING.
-    TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& place, const std::shared_ptr<tables::TableLock>& use);
+    TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& grid, const std::shared_ptr<tables::TableLock>& useLock);
     ~TileStore() override;
-    const StoredGrid& Grid() const { return place; }
-    bool IsFor(const StoredGrid& wanted, const std::shared_ptr<tables::TableLock>& by) const { return place == wanted && use.lock() == by; }
+    const StoredGrid& Grid() const { return grid; }
+    bool IsFor(const StoredGrid& other, const std::shared_ptr<tables::TableLock>& lock) const {
+        return grid == other && useLock.lock() == lock;
+    }
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     // Writes the pixels, updates the pyramid levels and deletes the old statistics atomically.
@@ -69,10 +71,10 @@ private:
 
     const ComPtr<IWorkspace> workspace;
     const String name;
-    const StoredGrid place;
-    const std::weak_ptr<tables::TableLock> use;
+    const StoredGrid grid;
+    const std::weak_ptr<tables::TableLock> useLock;
     mutable std::mutex mutex;
-    mutable std::shared_ptr<State> latest;
+    mutable std::shared_ptr<State> latestState;
 };
 
 }

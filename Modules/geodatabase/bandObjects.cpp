@@ -102,18 +102,18 @@ void PutStatistics(PloxRasterBandIO& band, IRasterStatistics* statistics, IRaste
     VARIANT_BOOL isValid = VARIANT_FALSE;
     if (statistics) statistics->get_IsValid(&isValid);
     const auto bins = query<IHistogramBinRanges>(histogram);
-    Variant counted;
+    Variant countArray;
     int32_t count = 0;
-    if (bins) bins->get_Count(&count), histogram->get_Counts(counted.Out());
-    const std::vector<double> counts = valuesOf<double>(counted);
+    if (bins) bins->get_Count(&count), histogram->get_Counts(countArray.Out());
+    const std::vector<double> counts = valuesOf<double>(countArray);
     if (count != int32_t(counts.size())) count = 0;
     if (!isValid && count < 1) {
         band.record().bandFlags &= ~QV_BAND_STATISTICS;
         return;
     }
-    ComPtr<IRasterStatistics> none;  // its maximum lies below its minimum
-    check(HxCreateInstance(CLSID_RasterStatistics, none));
-    band.setStats(isValid ? statistics : none.get());
+    ComPtr<IRasterStatistics> emptyStatistics;  // its maximum lies below its minimum
+    check(HxCreateInstance(CLSID_RasterStatistics, emptyStatistics));
+    band.setStats(isValid ? statistics : emptyStatistics.get());
     QvStatistics& stored = *band.allocStats();
     if (Variant ignored; isValid && statistics->get_IgnoredValues(ignored.Out()) == S_OK) {
         if (ignored.IsNumeric()) band.addIgnoreValue(double(ignored));
@@ -178,9 +178,9 @@ bool PutColormap(PloxRasterBandIO& band, IRasterColormap* colormap) {
     for (size_t i = 0; i < packed.size(); ++i) {
         double value = double(i);
         if (hasValues) {
-            Variant one;
-            GetSafeArrayElement(values, int32_t(i), one);
-            value = one.IsNumeric() ? double(one) : -1;
+            Variant element;
+            GetSafeArrayElement(values, int32_t(i), element);
+            value = element.IsNumeric() ? double(element) : -1;
         }
         if (!(value >= 0 && value <= 65535) || value != std::floor(value)) {
             isComplete = false;
@@ -211,16 +211,16 @@ struct ExtraNames {
 constexpr ExtraNames names;
 
 ComPtr<IArray> bandSets(IPropertySet* keyProperties) {
-    Variant held;
-    return keyProperties && keyProperties->GetProperty(bandPropertiesName, held.Out()) == S_OK ? query<IArray>(held.Object()) : nullptr;
+    Variant value;
+    return keyProperties && keyProperties->GetProperty(bandPropertiesName, value.Out()) == S_OK ? query<IArray>(value.Object()) : nullptr;
 }
 
 }
 
 std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, bool isLine) {
-    std::vector<BandExtras> all(size_t(std::max(bands, 0)));
+    std::vector<BandExtras> result(size_t(std::max(bands, 0)));
     const ComPtr<IArray> sets = bandSets(keyProperties);
-    int32_t count = 0, left = 0;
+    int32_t count = 0, callerProperties = 0;
     if (sets) sets->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> element;
@@ -233,11 +233,11 @@ std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, b
             set->RemoveProperty(name);
             return value;
         };
-        const auto number = [&](BSTR name, double otherwise) {
+        const auto number = [&](BSTR name, double defaultValue) {
             const Variant value = take(name);
-            return value.IsNumeric() ? double(value) : otherwise;
+            return value.IsNumeric() ? double(value) : defaultValue;
         };
-        BandExtras unused, &extras = size_t(i) < all.size() ? all[size_t(i)] : unused;
+        BandExtras unused, &extras = size_t(i) < result.size() ? result[size_t(i)] : unused;
         extras.noData = take(names.noData);
         extras.representation = rstRepresentationType(std::clamp(number(names.representation, -1), -1.0, 1.0));
         extras.colormap = query<IRasterColormap>(take(names.colormap).Object());
@@ -250,17 +250,17 @@ std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, b
         }
         int32_t properties = 0;
         set->get_Count(&properties);
-        left += properties;
+        callerProperties += properties;
     }
-    if (sets && left == 0) keyProperties->RemoveProperty(bandPropertiesName);  // the list contained only extras
-    return all;
+    if (sets && callerProperties == 0) keyProperties->RemoveProperty(bandPropertiesName);  // the list contained only extras
+    return result;
 }
 
 std::vector<BandExtras> ExtrasOf(const PloxRasterAttr& raster) {
-    ComPtr<IPropertySet> held, properties;
-    raster.getKeyProps(&held);
-    if (!held) return std::vector<BandExtras>(size_t(raster.getNumBands()));
-    check(CloneAs(held.get(), &properties));
+    ComPtr<IPropertySet> liveProperties, properties;
+    raster.getKeyProps(&liveProperties);
+    if (!liveProperties) return std::vector<BandExtras>(size_t(raster.getNumBands()));
+    check(CloneAs(liveProperties.get(), &properties));
     const QvRasterBand& record = raster.getRasterBand(0)->record();
     return TakeExtras(properties.get(), raster.getNumBands(), record.width == 1 || record.height == 1);
 }
@@ -288,8 +288,8 @@ void AddExtras(IPropertySet* keyProperties, const std::vector<BandExtras>& extra
         sets->get_Element(int32_t(i), &element);
         const auto set = query<IPropertySet>(element);
         if (!set) throw ComError(E_FAIL);
-        const auto put = [&](bool wanted, BSTR name, const Variant& value) {
-            if (wanted) check(set->SetProperty(name, value));
+        const auto put = [&](bool isSet, BSTR name, const Variant& value) {
+            if (isSet) check(set->SetProperty(name, value));
         };
         const BandExtras& band = extras[i];
         put(!band.noData.IsEmpty(), names.noData, band.noData);

@@ -17,16 +17,16 @@ HRESULT readFirstBand(IRaster* raster, cv::Mat& values, cv::Mat& valid) {
     if (columns < 1 || rows < 1) return E_INVALIDARG;
     values = cv::Mat(rows, columns, CV_32F, cv::Scalar(0));
     valid = cv::Mat(rows, columns, CV_8U, cv::Scalar(0));
-    ComPtr<IPnt> place;
+    ComPtr<IPnt> pnt;
     ComPtr<IPixelBlock> block;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, place));
-    RETURN_IF_FAILED(place->PutCoords(columns, std::min(stripe, rows)));
-    RETURN_IF_FAILED(raster->CreatePixelBlock(place.get(), &block));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, pnt));
+    RETURN_IF_FAILED(pnt->PutCoords(columns, std::min(stripe, rows)));
+    RETURN_IF_FAILED(raster->CreatePixelBlock(pnt.get(), &block));
     for (int32_t top = 0; top < rows; top += stripe) {
-        RETURN_IF_FAILED(place->PutCoords(0, top));
-        RETURN_IF_FAILED(raster->Read(place.get(), block.get()));
+        RETURN_IF_FAILED(pnt->PutCoords(0, top));
+        RETURN_IF_FAILED(raster->Read(pnt.get(), block.get()));
         const PixelPlane plane = planeOf(block.get(), 0);
-        const bool numbers = plane && visitElementType(plane.type, [&](auto element) {
+        const bool isNumber = plane && visitElementType(plane.type, [&](auto element) {
             for (int32_t row = 0; row < std::min(stripe, rows - top); ++row)
                 for (int32_t column = 0; column < columns; ++column) {
                     const size_t pixel = size_t(row) * size_t(plane.width) + size_t(column);
@@ -36,13 +36,13 @@ HRESULT readFirstBand(IRaster* raster, cv::Mat& values, cv::Mat& valid) {
                     valid.at<uint8_t>(top + row, column) = 255;
                 }
         });
-        if (!numbers) return E_NOTIMPL;
+        if (!isNumber) return E_NOTIMPL;
     }
     return S_OK;
 }
 
 // Offset of the maximum of a parabola through three neighbours from the middle one.
-float top(float before, float middle, float after) {
+float peakOffset(float before, float middle, float after) {
     const float bend = before - 2 * middle + after;
     return bend < 0 ? (before - after) / (2 * bend) : 0;
 }
@@ -70,30 +70,30 @@ std::vector<cv::Point2f> GradientImage::Corners(int32_t count) const {
     std::vector<cv::Point2f> corners;
     const cv::Rect inner = cv::Rect({0, 0}, Size()) & cv::Rect(half, half, Size().width - 2 * half, Size().height - 2 * half);
     if (inner.empty()) return corners;
-    cv::Mat clear, mask(Size(), CV_8U, cv::Scalar(0));
-    cv::erode(valid, clear, cv::getStructuringElement(cv::MORPH_RECT, {2 * half + 1, 2 * half + 1}));
-    clear(inner).copyTo(mask(inner));
+    cv::Mat validCentres, mask(Size(), CV_8U, cv::Scalar(0));
+    cv::erode(valid, validCentres, cv::getStructuringElement(cv::MORPH_RECT, {2 * half + 1, 2 * half + 1}));
+    validCentres(inner).copyTo(mask(inner));
     cv::goodFeaturesToTrack(edges, corners, count, 0.001, 0.6 * std::sqrt(double(inner.area()) / count), mask, 5);
     return corners;
 }
 
 std::optional<cv::Point2f> GradientImage::Find(cv::Point2f point, const GradientImage& other, int32_t radius, double similarity) const {
     const cv::Point middle(cvRound(point.x), cvRound(point.y));
-    const cv::Rect all({0, 0}, Size()), patch(middle.x - half, middle.y - half, 2 * half + 1, 2 * half + 1);
-    const cv::Rect window = all & cv::Rect(patch.x - radius, patch.y - radius, patch.width + 2 * radius, patch.height + 2 * radius);
-    if ((patch & all) != patch) return {};
+    const cv::Rect imageRect({0, 0}, Size()), patch(middle.x - half, middle.y - half, 2 * half + 1, 2 * half + 1);
+    const cv::Rect window = imageRect & cv::Rect(patch.x - radius, patch.y - radius, patch.width + 2 * radius, patch.height + 2 * radius);
+    if ((patch & imageRect) != patch) return {};
     cv::Mat scores;
     cv::matchTemplate(other.edges(window), edges(patch), scores, cv::TM_CCOEFF_NORMED);
     double best = 0;
-    cv::Point place;
-    cv::minMaxLoc(scores, nullptr, &best, nullptr, &place);
+    cv::Point peak;
+    cv::minMaxLoc(scores, nullptr, &best, nullptr, &peak);
     // at the edge, the actual maximum may be outside
-    if (best < similarity || place.x < 1 || place.y < 1 || place.x >= scores.cols - 1 || place.y >= scores.rows - 1) return {};
-    const auto score = [&](int x, int y) { return scores.at<float>(place.y + y, place.x + x); };
-    const cv::Point shift = window.tl() + place - patch.tl();
+    if (best < similarity || peak.x < 1 || peak.y < 1 || peak.x >= scores.cols - 1 || peak.y >= scores.rows - 1) return {};
+    const auto score = [&](int x, int y) { return scores.at<float>(peak.y + y, peak.x + x); };
+    const cv::Point shift = window.tl() + peak - patch.tl();
     return point
-           + cv::Point2f(float(shift.x) + top(score(-1, 0), score(0, 0), score(1, 0)),
-                         float(shift.y) + top(score(0, -1), score(0, 0), score(0, 1)));
+           + cv::Point2f(float(shift.x) + peakOffset(score(-1, 0), score(0, 0), score(1, 0)),
+                         float(shift.y) + peakOffset(score(0, -1), score(0, 0), score(0, 1)));
 }
 
 }

@@ -14,9 +14,9 @@ public:
     HRESULT get_BandPoint(IPoint** point) override { return returnPoint(band, point); }
     HRESULT get_ReferencePoint(IPoint** point) override { return returnPoint(reference, point); }
 private:
-    static HRESULT returnPoint(cv::Point2f place, IPoint** point) {
+    static HRESULT returnPoint(cv::Point2f position, IPoint** point) {
         RETURN_IF_FAILED(answer(nullptr, point));
-        return guarded([&] { *point = makePoint(double(place.x), -double(place.y)).detach(); });
+        return guarded([&] { *point = makePoint(double(position.x), -double(position.y)).detach(); });
     }
     const cv::Point2f band, reference;
 };
@@ -34,26 +34,26 @@ public:
 
     HRESULT PutParameter(BSTR name, VARIANT value) override {
         // Accepted without effect: whole images are matched, by a single method and without sampling.
-        static constexpr const wchar_t* accepted[] = {L"ScaleRatioThreshold", L"SampleBlockSize", L"SampleBlockCount",
-                                                      L"MinimumMatchBlocks",  L"CorrelatorName",  L"ComputeStatsHistograms",
-                                                      L"FrameCamera"};
-        const auto is = [&](const wchar_t* known) { return CompareText(name, known) == 0; };
+        static constexpr const wchar_t* ignoredNames[] = {L"ScaleRatioThreshold", L"SampleBlockSize", L"SampleBlockCount",
+                                                          L"MinimumMatchBlocks",  L"CorrelatorName",  L"ComputeStatsHistograms",
+                                                          L"FrameCamera"};
+        const auto isName = [&](const wchar_t* expected) { return CompareText(name, expected) == 0; };
         return guarded([&]() -> HRESULT {
-            const Variant given(value);
-            if (is(L"Similarity")) {
-                const String level = given.Text();
-                const double wanted = level == L"LOW" ? 0.35 : level == L"MEDIUM" ? 0.5 : level == L"HIGH" ? 0.7 : 0;
-                if (wanted == 0) return E_INVALIDARG;
-                similarity = wanted;
+            const Variant newValue(value);
+            if (isName(L"Similarity")) {
+                const String level = newValue.Text();
+                const double newSimilarity = level == L"LOW" ? 0.35 : level == L"MEDIUM" ? 0.5 : level == L"HIGH" ? 0.7 : 0;
+                if (newSimilarity == 0) return E_INVALIDARG;
+                similarity = newSimilarity;
                 return S_OK;
             }
-            if (is(L"MatchPointDensity") || is(L"SearchRadius")) {
-                const int32_t number(given);
+            if (isName(L"MatchPointDensity") || isName(L"SearchRadius")) {
+                const int32_t number(newValue);
                 if (number < 1 || number > 100000) return E_INVALIDARG;
-                (is(L"SearchRadius") ? radius : density) = number;
+                (isName(L"SearchRadius") ? radius : density) = number;
                 return S_OK;
             }
-            return std::any_of(std::begin(accepted), std::end(accepted), is) ? S_OK : S_FALSE;
+            return std::any_of(std::begin(ignoredNames), std::end(ignoredNames), isName) ? S_OK : S_FALSE;
         });
     }
 
@@ -64,18 +64,18 @@ public:
             GradientImage bandEdges, referenceEdges;
             RETURN_IF_FAILED(bandEdges.Read(band));
             RETURN_IF_FAILED(referenceEdges.Read(reference));
-            const cv::Size size = bandEdges.Size(), own = referenceEdges.Size();
-            if (size != own) referenceEdges.Resize(size);
+            const cv::Size size = bandEdges.Size(), referenceSize = referenceEdges.Size();
+            if (size != referenceSize) referenceEdges.Resize(size);
             const Pairs pairs = consistent(matchBothWays(bandEdges, referenceEdges));
 
-            ComPtr<IArray> found;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
-            const float scaleX = float(own.width) / float(size.width), scaleY = float(own.height) / float(size.height);
+            ComPtr<IArray> points;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, points));
+            const float scaleX = float(referenceSize.width) / float(size.width), scaleY = float(referenceSize.height) / float(size.height);
             for (size_t i = 0; i < pairs.band.size(); ++i) {
-                const cv::Point2f place((pairs.reference[i].x + 0.5f) * scaleX - 0.5f, (pairs.reference[i].y + 0.5f) * scaleY - 0.5f);
-                RETURN_IF_FAILED(found->Add(makeObject<TiePoint>(pairs.band[i], place)->asUnknown()));
+                const cv::Point2f position((pairs.reference[i].x + 0.5f) * scaleX - 0.5f, (pairs.reference[i].y + 0.5f) * scaleY - 0.5f);
+                RETURN_IF_FAILED(points->Add(makeObject<TiePoint>(pairs.band[i], position)->asUnknown()));
             }
-            *tiePoints = found.detach();
+            *tiePoints = points.detach();
             return S_OK;
         });
     }
@@ -85,10 +85,10 @@ public:
     HRESULT Filter(IPointCollection* band, IPointCollection* reference, int32_t mode, double tolerance) override {
         if (!band || !reference || mode != 1 || !(tolerance > 0)) return E_INVALIDARG;
         return guardedImages([&]() -> HRESULT {
-            int32_t count = 0, other = 0;
+            int32_t count = 0, referenceCount = 0;
             RETURN_IF_FAILED(band->get_PointCount(&count));
-            RETURN_IF_FAILED(reference->get_PointCount(&other));
-            if (count != other) return E_INVALIDARG;
+            RETURN_IF_FAILED(reference->get_PointCount(&referenceCount));
+            if (count != referenceCount) return E_INVALIDARG;
             if (count < 5) return S_OK;  // four always fit
             std::vector<WKSPoint> from(size_t(count), WKSPoint{}), to(from);
             RETURN_IF_FAILED(band->QueryPoints(0, count, from.data()));
@@ -112,38 +112,38 @@ public:
 private:
     Pairs matchBothWays(const GradientImage& band, const GradientImage& reference) const {
         const std::vector<cv::Point2f> corners = band.Corners(2 * density);  // about half of them find a match
-        std::vector<std::optional<cv::Point2f>> found(corners.size());
+        std::vector<std::optional<cv::Point2f>> matches(corners.size());
         cv::parallel_for_({0, int(corners.size())}, [&](const cv::Range& range) {
             for (int i = range.start; i < range.end; ++i) {
                 const cv::Point2f corner = corners[size_t(i)];
-                const auto there = band.Find(corner, reference, radius, similarity);
-                const auto back = there ? reference.Find(*there, band, radius, similarity) : std::nullopt;
-                if (back && cv::norm(*back - corner) < 1) found[size_t(i)] = there;
+                const auto match = band.Find(corner, reference, radius, similarity);
+                const auto reverseMatch = match ? reference.Find(*match, band, radius, similarity) : std::nullopt;
+                if (reverseMatch && cv::norm(*reverseMatch - corner) < 1) matches[size_t(i)] = match;
             }
         });
         Pairs pairs;
         for (size_t i = 0; i < corners.size(); ++i)
-            if (found[i]) {
+            if (matches[i]) {
                 pairs.band.push_back(corners[i]);
-                pairs.reference.push_back(*found[i]);
+                pairs.reference.push_back(*matches[i]);
             }
         return pairs;
     }
 
     // Images of different scenes have matches, too, but no transform that many of them share.
     static Pairs consistent(const Pairs& pairs) {
-        constexpr double reach = 3;  // pixels: lenses of one camera differ by that much
+        constexpr double tolerance = 3;  // pixels: lenses of one camera differ by that much
         constexpr size_t fewest = 10;
-        Pairs kept;
-        if (pairs.band.size() < fewest) return kept;
+        Pairs inliers;
+        if (pairs.band.size() < fewest) return inliers;
         std::vector<uint8_t> fits;
-        if (cv::findHomography(pairs.band, pairs.reference, cv::RANSAC, reach, fits).empty()) return kept;
+        if (cv::findHomography(pairs.band, pairs.reference, cv::RANSAC, tolerance, fits).empty()) return inliers;
         for (size_t i = 0; i < fits.size(); ++i)
             if (fits[i]) {
-                kept.band.push_back(pairs.band[i]);
-                kept.reference.push_back(pairs.reference[i]);
+                inliers.band.push_back(pairs.band[i]);
+                inliers.reference.push_back(pairs.reference[i]);
             }
-        return kept.band.size() < std::max(fewest, pairs.band.size() / 4) ? Pairs() : kept;
+        return inliers.band.size() < std::max(fewest, pairs.band.size() / 4) ? Pairs() : inliers;
     }
 
     int32_t density = 200, radius = 64;

@@ -67,8 +67,8 @@ double coverage(const std::vector<WKSPoint>& points) {
 TEST(TiePointMatcher, FindsTheSameGroundInAnotherBand) {
     const auto reference = makeRaster(
         {.columns = columns, .rows = rows, .type = rstPixelU16, .value = [](int32_t column, int32_t row, int32_t) {
-             const WKSPoint place = toBand({double(column), double(row)});
-             return 60000 - 40000 * ground(place.x, place.y, 1) + 20 * column;
+             const WKSPoint position = toBand({double(column), double(row)});
+             return 60000 - 40000 * ground(position.x, position.y, 1) + 20 * column;
          }});
     const auto band = makeRaster(
         {.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 1); }});
@@ -110,10 +110,10 @@ TEST(TiePointMatcher, TakesOutliersOutOfBothLists) {
     ASSERT_EQ(HxCreateInstance(CLSID_Multipoint, band), S_OK);
     ASSERT_EQ(HxCreateInstance(CLSID_Multipoint, reference), S_OK);
     for (int32_t i = 0; i < 60; ++i) {
-        const WKSPoint place{double(i % 10) * 30, -double(i / 10) * 40}, there = toBand(place);
+        const WKSPoint bandPoint{double(i % 10) * 30, -double(i / 10) * 40}, referencePoint = toBand(bandPoint);
         const double off = i % 5 == 0 ? 6 + i : 0.2 * (i % 3 - 1);
-        band->AddPoint(makePoint(place.x, place.y).get());
-        reference->AddPoint(makePoint(there.x + off, there.y - off / 2).get());
+        band->AddPoint(makePoint(bandPoint.x, bandPoint.y).get());
+        reference->AddPoint(makePoint(referencePoint.x + off, referencePoint.y - off / 2).get());
     }
     ASSERT_EQ(makeMatcher()->Filter(band.get(), reference.get(), 1, 0.5), S_OK);
     int32_t left = 0, other = 0;

@@ -67,35 +67,35 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
         Selection a, b;
         RETURN_IF_FAILED(readSelection(this, a));
         RETURN_IF_FAILED(readSelection(other, b));
-        const bool meetsWhole = b.dimension.IsEmpty();  // a variable with all of its dimensions
-        if (!(meetsWhole || a.hasDimension(b.dimension)) || !a.hasVariable(b.variable)) return RASTER_E_DIMENSIONS;
+        const bool hasAllDimensions = b.dimension.IsEmpty();  // a variable with all of its dimensions
+        if (!(hasAllDimensions || a.hasDimension(b.dimension)) || !a.hasVariable(b.variable)) return RASTER_E_DIMENSIONS;
 
-        std::vector<Range> shared;
+        std::vector<Range> commonRanges;
         // without values the whole dimension is meant
-        if (a.ranges.empty() || b.ranges.empty()) shared = a.ranges.empty() ? b.ranges : a.ranges;
+        if (a.ranges.empty() || b.ranges.empty()) commonRanges = a.ranges.empty() ? b.ranges : a.ranges;
         else for (const Range& first : a.ranges)
             for (const Range& second : b.ranges) {
                 if (!InDimensionRange(dimension, first.lower, first.upper, second.lower, second.upper, true)) continue;
                 // A date and a recurring period that contains it have the date in common.
                 const bool firstRecurs = a.hasDimension(L"StdTime") && first.lower < earliestDate,
                            secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
-                Range part{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};
-                if (firstRecurs || secondRecurs) part = firstRecurs ? second : first;
+                Range overlap{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};
+                if (firstRecurs || secondRecurs) overlap = firstRecurs ? second : first;
                 const bool haveWidth = first.upper > first.lower && second.upper > second.lower,
-                           areTouching = haveWidth && isSameRange(dimension, part, {part.lower, part.lower});
+                           areTouching = haveWidth && isSameRange(dimension, overlap, {overlap.lower, overlap.lower});
                 if (areTouching && (a.isSlice || b.isSlice)) continue;  // they are neighbours
-                if (part.upper < part.lower) part.upper = part.lower;   // they touched within the tolerance
-                if (std::find(shared.begin(), shared.end(), part) == shared.end()) shared.push_back(part);
+                if (overlap.upper < overlap.lower) overlap.upper = overlap.lower;   // they touched within the tolerance
+                if (std::find(commonRanges.begin(), commonRanges.end(), overlap) == commonRanges.end()) commonRanges.push_back(overlap);
             }
-        if (shared.empty() && !(a.ranges.empty() && b.ranges.empty())) return E_FAIL;
+        if (commonRanges.empty() && !(a.ranges.empty() && b.ranges.empty())) return E_FAIL;
 
         const auto result = makeObject<DimensionalDefinition>();
         result->variable = meansAll(a.variable) ? b.variable : a.variable;
         result->dimension = dimension;
-        if (!shared.empty()) RETURN_IF_FAILED(makeLists(shared, result->minimum, result->maximum));
-        ComPtr<IPropertySet> others;
-        RETURN_IF_FAILED(other->get_Properties(&others));
-        result->properties = cloneOf(b.isSlice && !a.isSlice ? others : properties ? properties : others);
+        if (!commonRanges.empty()) RETURN_IF_FAILED(makeLists(commonRanges, result->minimum, result->maximum));
+        ComPtr<IPropertySet> otherProperties;
+        RETURN_IF_FAILED(other->get_Properties(&otherProperties));
+        result->properties = cloneOf(b.isSlice && !a.isSlice ? otherProperties : properties ? properties : otherProperties);
         *common = ComPtr<IDimensionalDefinition>(result).detach();
         return S_OK;
     });
@@ -114,13 +114,13 @@ HRESULT DimensionalDefinition::Serialize(IXMLSerializeData* data) {
 HRESULT DimensionalDefinition::Deserialize(IXMLSerializeData* data) {
     if (!data) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        DimensionalDefinition read;
-        RETURN_IF_FAILED(readField(data, L"VariableName", read.variable));
-        RETURN_IF_FAILED(readField(data, L"DimensionName", read.dimension));
-        RETURN_IF_FAILED(readField(data, L"MinimumValues", read.minimum));
-        RETURN_IF_FAILED(readField(data, L"MaximumValues", read.maximum));
-        RETURN_IF_FAILED(readField(data, L"Properties", read.properties));
-        *this = std::move(read);
+        DimensionalDefinition newDefinition;
+        RETURN_IF_FAILED(readField(data, L"VariableName", newDefinition.variable));
+        RETURN_IF_FAILED(readField(data, L"DimensionName", newDefinition.dimension));
+        RETURN_IF_FAILED(readField(data, L"MinimumValues", newDefinition.minimum));
+        RETURN_IF_FAILED(readField(data, L"MaximumValues", newDefinition.maximum));
+        RETURN_IF_FAILED(readField(data, L"Properties", newDefinition.properties));
+        *this = std::move(newDefinition);
         return S_OK;
     });
 }

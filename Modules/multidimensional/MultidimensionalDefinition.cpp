@@ -53,26 +53,26 @@ public:
     HRESULT Add(IDimensionalDefinition* item) override { return item ? guarded([&] { items.emplace_back(item); }) : E_INVALIDARG; }
 
     // Each wanted item must match one of these; the others are ignored.
-    HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) override {
+    HRESULT GetSliceScore(IMultidimensionalDefinition* definition, float* score) override {
         RETURN_IF_FAILED(answer(0, score));
         return guarded([&]() -> HRESULT {
-            std::vector<Selection> own, asked;
-            RETURN_IF_FAILED(readSelections(this, own));
-            RETURN_IF_FAILED(readSelections(wanted, asked));
+            std::vector<Selection> sliceItems, requests;
+            RETURN_IF_FAILED(readSelections(this, sliceItems));
+            RETURN_IF_FAILED(readSelections(definition, requests));
             float sum = 0;
-            for (const Selection& each : asked) {
+            for (const Selection& request : requests) {
                 float best = 0;
-                for (const Selection& item : own) {
-                    if (!each.hasVariable(item.variable)) continue;
+                for (const Selection& item : sliceItems) {
+                    if (!request.hasVariable(item.variable)) continue;
                     // the whole variable or dimension
-                    if (each.dimension.IsEmpty() || (each.hasDimension(item.dimension) && each.ranges.empty())) best = 1;
-                    else if (each.hasDimension(item.dimension))
-                        for (const Range& range : item.ranges) best = std::max(best, each.score(range));
+                    if (request.dimension.IsEmpty() || (request.hasDimension(item.dimension) && request.ranges.empty())) best = 1;
+                    else if (request.hasDimension(item.dimension))
+                        for (const Range& range : item.ranges) best = std::max(best, request.score(range));
                 }
                 if (best == 0) return S_OK;
                 sum += best;
             }
-            *score = asked.empty() ? 1 : sum / float(asked.size());
+            *score = requests.empty() ? 1 : sum / float(requests.size());
             return S_OK;
         });
     }

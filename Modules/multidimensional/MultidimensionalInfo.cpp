@@ -92,7 +92,7 @@ HRESULT MultidimensionalInfo::load(IStream* stream) {
 MultidimensionalInfo::Variables::Entry* MultidimensionalInfo::find(const wchar_t* variable) {
     const int32_t index = variables.indexOf(variable);
     if (index >= 0) return &variables[index];
-    for (auto& each : variables) if (CompareNoCase(each.name, variable) == 0) return &each;
+    for (auto& item : variables) if (CompareNoCase(item.name, variable) == 0) return &item;
     return nullptr;
 }
 template <class Use> HRESULT MultidimensionalInfo::eachVariable(const wchar_t* variable, Use&& use) {
@@ -100,12 +100,12 @@ template <class Use> HRESULT MultidimensionalInfo::eachVariable(const wchar_t* v
         auto* found = find(variable);
         return found ? use(found->value) : E_INVALIDARG;
     }
-    for (auto& each : variables) RETURN_IF_FAILED(use(each.value));
+    for (auto& item : variables) RETURN_IF_FAILED(use(item.value));
     return S_OK;
 }
 const MultidimensionalInfo::Dimension* MultidimensionalInfo::findDimension(const wchar_t* dimension, const wchar_t* variable) {
     const Dimension* found = nullptr;
-    eachVariable(variable, [&](Variable& each) { if (!found) found = each.dimensions.find(dimension); return S_OK; });
+    eachVariable(variable, [&](Variable& item) { if (!found) found = item.dimensions.find(dimension); return S_OK; });
     return found;
 }
 
@@ -114,8 +114,8 @@ HRESULT MultidimensionalInfo::AddVariable(BSTR variable, IUnknown* description) 
     auto properties = query<IPropertySet>(description);
     if (description && !properties) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        if (Variable* known = variables.find(variable)) {
-            if (properties) known->description = properties;
+        if (Variable* match = variables.find(variable)) {
+            if (properties) match->description = properties;
             return S_OK;
         }
         if (!properties) RETURN_IF_FAILED(newSet(properties));
@@ -139,14 +139,14 @@ HRESULT MultidimensionalInfo::GetVariableNames(IStringArray** names) {
 HRESULT MultidimensionalInfo::GetDimensionNames(BSTR variable, IStringArray** names) {
     RETURN_IF_FAILED(answer(nullptr, names));
     return guarded([&]() -> HRESULT {
-        NameTable<bool, true> united;
-        RETURN_IF_FAILED(eachVariable(variable, [&](Variable& each) {
-            for (const auto& dimension : each.dimensions) united.set(dimension.name, true);
+        NameTable<bool, true> unionNames;
+        RETURN_IF_FAILED(eachVariable(variable, [&](Variable& item) {
+            for (const auto& dimension : item.dimensions) unionNames.set(dimension.name, true);
             return S_OK;
         }));
         ComPtr<IStringArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
-        for (const auto& dimension : united) RETURN_IF_FAILED(list->Add(dimension.name));
+        for (const auto& dimension : unionNames) RETURN_IF_FAILED(list->Add(dimension.name));
         *names = list.detach();
         return S_OK;
     });
@@ -159,16 +159,16 @@ HRESULT MultidimensionalInfo::GetDimensionInfo(BSTR dimension, BSTR variable, IP
 HRESULT MultidimensionalInfo::AddVariableDimension(BSTR dimension, BSTR variable, IPropertySet* properties) {
     if (!dimension || !*dimension) return E_INVALIDARG;
     return guarded([&] {
-        return eachVariable(variable, [&](Variable& each) -> HRESULT {
-            Dimension* known = each.dimensions.find(dimension);
-            if (!known) {
-                Dimension added;
-                if (!properties) RETURN_IF_FAILED(newSet(added.properties));
-                RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, added.minimum));
-                each.dimensions.set(dimension, std::move(added));
-                known = each.dimensions.find(dimension);
+        return eachVariable(variable, [&](Variable& item) -> HRESULT {
+            Dimension* match = item.dimensions.find(dimension);
+            if (!match) {
+                Dimension newDimension;
+                if (!properties) RETURN_IF_FAILED(newSet(newDimension.properties));
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, newDimension.minimum));
+                item.dimensions.set(dimension, std::move(newDimension));
+                match = item.dimensions.find(dimension);
             }
-            if (properties) known->properties = properties;
+            if (properties) match->properties = properties;
             return S_OK;
         });
     });
@@ -179,22 +179,22 @@ HRESULT MultidimensionalInfo::GetDimensionValues(BSTR dimension, BSTR variable, 
     if (maximum) *maximum = nullptr;
     if (!minimum) return E_POINTER;
     return guarded([&]() -> HRESULT {
-        std::vector<const Dimension*> found;
-        eachVariable(variable, [&](Variable& each) {
-            if (const Dimension* own = each.dimensions.find(dimension)) found.push_back(own);
+        std::vector<const Dimension*> dimensions;
+        eachVariable(variable, [&](Variable& item) {
+            if (const Dimension* match = item.dimensions.find(dimension)) dimensions.push_back(match);
             return S_OK;
         });
-        if (found.empty()) return S_FALSE;
-        ComPtr<IDoubleArray> lower = found[0]->minimum, upper = found[0]->maximum;
-        if (found.size() > 1) {   // the values of several variables are merged into new lists
-            std::vector<Range> all, own;
-            for (const Dimension* each : found) {
-                RETURN_IF_FAILED(each->ranges(own));
-                for (const Range& range : own)
-                    if (std::none_of(all.begin(), all.end(), [&](const Range& known) { return known == range; })) all.push_back(range);
+        if (dimensions.empty()) return S_FALSE;
+        ComPtr<IDoubleArray> lower = dimensions[0]->minimum, upper = dimensions[0]->maximum;
+        if (dimensions.size() > 1) {   // the values of several variables are merged into new lists
+            std::vector<Range> merged, ranges;
+            for (const Dimension* item : dimensions) {
+                RETURN_IF_FAILED(item->ranges(ranges));
+                for (const Range& range : ranges)
+                    if (std::none_of(merged.begin(), merged.end(), [&](const Range& x) { return x == range; })) merged.push_back(range);
             }
-            std::stable_sort(all.begin(), all.end(), [](const Range& a, const Range& b) { return a.lower < b.lower; });
-            RETURN_IF_FAILED(makeLists(all, lower, upper));
+            std::stable_sort(merged.begin(), merged.end(), [](const Range& a, const Range& b) { return a.lower < b.lower; });
+            RETURN_IF_FAILED(makeLists(merged, lower, upper));
         }
         *minimum = lower.detach();
         if (maximum) *maximum = upper.detach();
@@ -207,8 +207,8 @@ HRESULT MultidimensionalInfo::SetDimensionValues(BSTR dimension, BSTR variable, 
     RETURN_IF_FAILED(readRanges(minimum, maximum, ranges));
     return guarded([&]() -> HRESULT {
         if (!findDimension(dimension, variable)) RETURN_IF_FAILED(AddVariableDimension(dimension, variable, nullptr));
-        return eachVariable(variable, [&](Variable& each) {
-            if (Dimension* own = each.dimensions.find(dimension)) own->minimum = minimum, own->maximum = maximum;
+        return eachVariable(variable, [&](Variable& item) {
+            if (Dimension* match = item.dimensions.find(dimension)) match->minimum = minimum, match->maximum = maximum;
             return S_OK;
         });
     });
@@ -218,31 +218,31 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
     if (std::isnan(lower) || std::isnan(upper)) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         if (!findDimension(dimension, variable)) RETURN_IF_FAILED(AddVariableDimension(dimension, variable, nullptr));
-        return eachVariable(variable, [&](Variable& each) -> HRESULT {
-            Dimension* own = each.dimensions.find(dimension);
-            if (!own) return S_OK;
+        return eachVariable(variable, [&](Variable& item) -> HRESULT {
+            Dimension* match = item.dimensions.find(dimension);
+            if (!match) return S_OK;
             const double *lowers = nullptr, *uppers = nullptr;
             int32_t count = 0;
-            if (lower != upper && (!own->maximum || sameObject(own->maximum.get(), own->minimum.get()))) {
-                own->minimum = cloneOf(own->minimum);  // other variables may use the same list
-                own->maximum = cloneOf(own->minimum);
+            if (lower != upper && (!match->maximum || sameObject(match->maximum.get(), match->minimum.get()))) {
+                match->minimum = cloneOf(match->minimum);  // other variables may use the same list
+                match->maximum = cloneOf(match->minimum);
             }
-            RETURN_IF_FAILED(own->minimum->GetData(&lowers, &count));
-            if (own->maximum) RETURN_IF_FAILED(own->maximum->GetData(&uppers, &count));
-            int32_t place = int32_t(std::lower_bound(lowers, lowers + count, lower) - lowers);
-            if (uppers) while (place < count && lowers[place] == lower && uppers[place] < upper) ++place;
-            if (place < count && lowers[place] == lower && (!uppers || uppers[place] == upper)) return S_OK;
+            RETURN_IF_FAILED(match->minimum->GetData(&lowers, &count));
+            if (match->maximum) RETURN_IF_FAILED(match->maximum->GetData(&uppers, &count));
+            int32_t index = int32_t(std::lower_bound(lowers, lowers + count, lower) - lowers);
+            if (uppers) while (index < count && lowers[index] == lower && uppers[index] < upper) ++index;
+            if (index < count && lowers[index] == lower && (!uppers || uppers[index] == upper)) return S_OK;
 
             const auto insert = [&](const ComPtr<IDoubleArray>& list, double value) -> HRESULT {
                 RETURN_IF_FAILED(list->Add(value));   // at the end, which is the right place if rows arrive in order
                 const double* data = nullptr;
                 int32_t size = 0;
                 RETURN_IF_FAILED(list->GetData(&data, &size));
-                std::rotate(const_cast<double*>(data) + place, const_cast<double*>(data) + size - 1, const_cast<double*>(data) + size);
+                std::rotate(const_cast<double*>(data) + index, const_cast<double*>(data) + size - 1, const_cast<double*>(data) + size);
                 return S_OK;
             };
-            RETURN_IF_FAILED(insert(own->minimum, lower));
-            return own->maximum && !sameObject(own->maximum.get(), own->minimum.get()) ? insert(own->maximum, upper) : S_OK;
+            RETURN_IF_FAILED(insert(match->minimum, lower));
+            return match->maximum && !sameObject(match->maximum.get(), match->minimum.get()) ? insert(match->maximum, upper) : S_OK;
         });
     });
 }
@@ -301,7 +301,7 @@ HRESULT MultidimensionalInfo::SerializeJSONObject(IPropertySet*, IJSONObjectEx* 
 HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
     if (!json) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        MultidimensionalInfo read;
+        MultidimensionalInfo newInfo;
         ComPtr<IRasterJSONConverter> converter;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
         const auto readSet = [&](IJSONObject* from, BSTR name, ComPtr<IPropertySet>& set) -> HRESULT {
@@ -339,8 +339,8 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
             }
             return S_OK;
         };
-        json->GetLong(L"layout"_bstr, &read.layout, nullptr);
-        RETURN_IF_FAILED(readSet(json, L"properties"_bstr, read.global));
+        json->GetLong(L"layout"_bstr, &newInfo.layout, nullptr);
+        RETURN_IF_FAILED(readSet(json, L"properties"_bstr, newInfo.global));
         RETURN_IF_FAILED(eachObject(json, L"variables"_bstr, [&](IJSONObject* entry, const BString& name) -> HRESULT {
             Variable variable;
             RETURN_IF_FAILED(readSet(entry, L"description"_bstr, variable.description));
@@ -354,10 +354,10 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
                 variable.dimensions.set(dimensionName, std::move(dimension));
                 return S_OK;
             }));
-            read.variables.set(name, std::move(variable));
+            newInfo.variables.set(name, std::move(variable));
             return S_OK;
         }));
-        *this = std::move(read);
+        *this = std::move(newInfo);
         return S_OK;
     });
 }

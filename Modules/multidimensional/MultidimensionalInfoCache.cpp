@@ -54,8 +54,8 @@ private:
         std::list<std::pair<Variant, Variant>> entries;   // path and compressed information, oldest first
     };
     static Shared& shared() {
-        static Shared& all = *new Shared;
-        return all;
+        static Shared& instance = *new Shared;
+        return instance;
     }
     static std::list<std::pair<Variant, Variant>>::iterator find(const Variant& key) {
         return std::find_if(shared().entries.begin(), shared().entries.end(), [&](const auto& entry) { return entry.first == key; });

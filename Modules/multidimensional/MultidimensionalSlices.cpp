@@ -18,8 +18,8 @@ double addMonths(double date, int64_t months) {
     constexpr sys_days start{year(1899) / December / 30};
     const year_month_day from = start + days(int64_t(day));
     const year_month target = year_month(from.year(), from.month()) + std::chrono::months(months);
-    const year_month_day wanted = target / from.day(), last = sys_days(target / std::chrono::last);
-    const double result = double((sys_days(wanted.ok() ? wanted : last) - start).count());
+    const year_month_day sameDay = target / from.day(), lastDay = sys_days(target / std::chrono::last);
+    const double result = double((sys_days(sameDay.ok() ? sameDay : lastDay) - start).count());
     return result < 0 ? result - time : result + time;
 }
 
@@ -86,15 +86,15 @@ HRESULT MultidimensionalInfo::addSlices(const Variables::Entry& variable, int64_
 
 HRESULT MultidimensionalInfo::GetVariableSlices(BSTR variable, int32_t, IArray** slices) {
     RETURN_IF_FAILED(answer(nullptr, slices));
-    const auto* wanted = meansAll(variable) ? nullptr : find(variable);
-    if (!wanted && !meansAll(variable)) return E_INVALIDARG;
+    const auto* match = meansAll(variable) ? nullptr : find(variable);
+    if (!match && !meansAll(variable)) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
         int64_t index = 0;   // numbered through all variables, whichever are listed
-        for (const auto& each : variables) {
-            if (!wanted || wanted == &each) RETURN_IF_FAILED(addSlices(each, index, list.get()));
-            index += sliceCount(each.value);
+        for (const auto& item : variables) {
+            if (!match || match == &item) RETURN_IF_FAILED(addSlices(item, index, list.get()));
+            index += sliceCount(item.value);
         }
         *slices = list.detach();
         return S_OK;
@@ -117,38 +117,38 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
         RETURN_IF_FAILED(readSelections(definition, selections));
         const auto result = makeObject<MultidimensionalInfo>(*this);
         const bool namesVariables = std::any_of(selections.begin(), selections.end(),
-                                                [](const Selection& each) { return !meansAll(each.variable); });
-        const bool isMisnamed = areMisnamed(selections, [&](const Selection& by) { return findDimension(by.dimension, nullptr); });
-        Variables kept;
+                                                [](const Selection& selection) { return !meansAll(selection.variable); });
+        const bool isMisnamed = areMisnamed(selections, [&](const Selection& item) { return findDimension(item.dimension, nullptr); });
+        Variables newVariables;
         for (auto& variable : result->variables) {
-            if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
-                    return !meansAll(each.variable) && result->find(each.variable) == &variable;
+            if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& selection) {
+                    return !meansAll(selection.variable) && result->find(selection.variable) == &variable;
                 }))
                 continue;
-            bool isLeft = true, isOpen = false;
+            bool hasValues = true, hasFreeDimension = false;
             for (auto& dimension : variable.value.dimensions) {
-                std::vector<const Selection*> asked;   // several for one dimension select the union of their values
-                for (const Selection& each : selections)
-                    if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty())
-                        asked.push_back(&each);
-                if (asked.empty()) {
-                    isOpen = true;
+                std::vector<const Selection*> matches;   // several for one dimension select the union of their values
+                for (const Selection& selection : selections)
+                    if (selection.hasVariable(variable.name) && selection.hasDimension(dimension.name) && !selection.ranges.empty())
+                        matches.push_back(&selection);
+                if (matches.empty()) {
+                    hasFreeDimension = true;
                     continue;
                 }
-                std::vector<Range> all, chosen;
-                RETURN_IF_FAILED(dimension.value.ranges(all));
-                for (const Range& range : all)
-                    if (std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score(range) > 0; }))
-                        chosen.push_back(range);
+                std::vector<Range> ranges, selectedRanges;
+                RETURN_IF_FAILED(dimension.value.ranges(ranges));
+                for (const Range& range : ranges)
+                    if (std::any_of(matches.begin(), matches.end(), [&](const Selection* item) { return item->score(range) > 0; }))
+                        selectedRanges.push_back(range);
                 const bool hadRanges = bool(dimension.value.maximum);
-                RETURN_IF_FAILED(makeLists(chosen, dimension.value.minimum, dimension.value.maximum));
+                RETURN_IF_FAILED(makeLists(selectedRanges, dimension.value.minimum, dimension.value.maximum));
                 if (hadRanges && !dimension.value.maximum) dimension.value.maximum = cloneOf(dimension.value.minimum);
-                isLeft &= !chosen.empty();
+                hasValues &= !selectedRanges.empty();
             }
-            if (isLeft && isOpen && isMisnamed) break;
-            if (isLeft) kept.set(variable.name, std::move(variable.value));
+            if (hasValues && hasFreeDimension && isMisnamed) break;
+            if (hasValues) newVariables.set(variable.name, std::move(variable.value));
         }
-        result->variables = std::move(kept);
+        result->variables = std::move(newVariables);
         *narrowed = ComPtr<IMultidimensionalInfo>(result).detach();
         return S_OK;
     });
@@ -160,7 +160,7 @@ HRESULT MultidimensionalInfo::mergeVariable(Variable& variable, IMultidimensiona
     const BSTR name = const_cast<BSTR>(otherName);
     ComPtr<IStringArray> names;
     int32_t count = 0;
-    bool isShared = false, isLeft = true;
+    bool isShared = false, hasValues = true;
     RETURN_IF_FAILED(other->GetDimensionNames(name, &names));
     RETURN_IF_FAILED(names->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
@@ -168,20 +168,20 @@ HRESULT MultidimensionalInfo::mergeVariable(Variable& variable, IMultidimensiona
         ComPtr<IDoubleArray> minimum, maximum;
         RETURN_IF_FAILED(names->get_Element(i, &dimension));
         RETURN_IF_FAILED(other->GetDimensionValues(dimension, name, &minimum, &maximum));
-        Dimension* own = variable.dimensions.find(dimension);
-        if (!own) {
-            Dimension added{nullptr, cloneOf(minimum), cloneOf(maximum)};
-            RETURN_IF_FAILED(other->GetDimensionInfo(dimension, name, &added.properties));
-            added.properties = cloneOf(added.properties);
-            variable.dimensions.set(dimension, std::move(added));
+        Dimension* match = variable.dimensions.find(dimension);
+        if (!match) {
+            Dimension newDimension{nullptr, cloneOf(minimum), cloneOf(maximum)};
+            RETURN_IF_FAILED(other->GetDimensionInfo(dimension, name, &newDimension.properties));
+            newDimension.properties = cloneOf(newDimension.properties);
+            variable.dimensions.set(dimension, std::move(newDimension));
             continue;
         }
         isShared = true;
         std::vector<Range> ours, theirs, merged;
-        RETURN_IF_FAILED(own->ranges(ours));
+        RETURN_IF_FAILED(match->ranges(ours));
         RETURN_IF_FAILED(readRanges(minimum.get(), maximum.get(), theirs));
         const auto isIn = [&](const std::vector<Range>& list, const Range& range) {
-            return std::any_of(list.begin(), list.end(), [&](const Range& each) { return isSameRange(dimension, each, range); });
+            return std::any_of(list.begin(), list.end(), [&](const Range& item) { return isSameRange(dimension, item, range); });
         };
         const auto rises = [](const Range& a, const Range& b) { return a.lower < b.lower || (a.lower == b.lower && a.upper < b.upper); };
         const auto falls = [&](const Range& a, const Range& b) { return rises(b, a); };
@@ -191,37 +191,37 @@ HRESULT MultidimensionalInfo::mergeVariable(Variable& variable, IMultidimensiona
             if (std::is_sorted(ours.begin(), ours.end(), rises)) std::sort(merged.begin(), merged.end(), rises);
             else if (std::is_sorted(ours.begin(), ours.end(), falls)) std::sort(merged.begin(), merged.end(), falls);
         }
-        isLeft &= !merged.empty();
-        RETURN_IF_FAILED(makeLists(merged, own->minimum, own->maximum));
+        hasValues &= !merged.empty();
+        RETURN_IF_FAILED(makeLists(merged, match->minimum, match->maximum));
     }
-    return isShared && isLeft ? S_OK : S_FALSE;
+    return isShared && hasValues ? S_OK : S_FALSE;
 }
 
 HRESULT MultidimensionalInfo::MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) {
     if (!other) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const auto merged = makeObject<MultidimensionalInfo>(*this);   // a failure leaves this one unchanged
+        const auto mergedInfo = makeObject<MultidimensionalInfo>(*this);   // a failure leaves this one unchanged
         ComPtr<IStringArray> names;
         int32_t count = 0;
         RETURN_IF_FAILED(other->GetVariableNames(&names));
         RETURN_IF_FAILED(names->get_Count(&count));
-        Variables kept;
-        for (auto& variable : merged->variables) {
-            BString first, match;
+        Variables newVariables;
+        for (auto& variable : mergedInfo->variables) {
+            BString firstName, match;
             for (int32_t i = 0; i < count && match.IsNull(); ++i) {
                 BString name;
                 RETURN_IF_FAILED(names->get_Element(i, &name));
-                if (i == 0) first = name;
+                if (i == 0) firstName = name;
                 if (CompareNoCase(name, variable.name) == 0) match = name;
             }
             if (match.IsNull() && matchVariable) continue;
-            if (match.IsNull()) match = first;
+            if (match.IsNull()) match = firstName;
             if (match.IsNull()) continue;
             const HRESULT result = mergeVariable(variable.value, other, match, unionDimension != 0);
             if (result < 0) return result;
-            if (result == S_OK) kept.set(variable.name, std::move(variable.value));
+            if (result == S_OK) newVariables.set(variable.name, std::move(variable.value));
         }
-        variables = std::move(kept);
+        variables = std::move(newVariables);
         return S_OK;
     });
 }
@@ -262,11 +262,11 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double sta
             lower.push_back(value);
             upper.push_back(value + width);
         }
-        ComPtr<IDoubleArray> first, second;
-        RETURN_IF_FAILED(makeList(lower, first));
-        RETURN_IF_FAILED(makeList(upper, second));
-        *minimum = first.detach();
-        *maximum = second.detach();
+        ComPtr<IDoubleArray> minimumList, maximumList;
+        RETURN_IF_FAILED(makeList(lower, minimumList));
+        RETURN_IF_FAILED(makeList(upper, maximumList));
+        *minimum = minimumList.detach();
+        *maximum = maximumList.detach();
         return S_OK;
     });
 }

@@ -247,7 +247,7 @@ TEST(MultidimensionalInfo, SurvivesStreamsAndJSON) {
 
 TEST(MultidimensionalDefinition, ScoresSlices) {
     const auto slice = definition({{L"temp", L"StdTime", {40031}, {}, true}, {L"temp", L"Depth", {10}, {}, true}});
-    struct Case { std::vector<Item> wanted; float score; };
+    struct Case { std::vector<Item> selection; float score; };
     for (const Case& test : {Case{{}, 1},
                              {{{L"*", L"stdtime", {40031}, {}}}, 1},
                              {{{L"temp", L"", {}, {}}}, 1},
@@ -257,7 +257,7 @@ TEST(MultidimensionalDefinition, ScoresSlices) {
                              {{{L"", L"Height", {10}, {}}}, 0},
                              {{{L"", L"Depth", {0, 10}, {}}, {L"", L"StdTime", {40000}, {40100}}}, 0.75f}}) {
         float score = -1;
-        ASSERT_EQ(query<IMultidimensionalSlice>(slice)->GetSliceScore(definition(test.wanted).get(), &score), S_OK);
+        ASSERT_EQ(query<IMultidimensionalSlice>(slice)->GetSliceScore(definition(test.selection).get(), &score), S_OK);
         EXPECT_EQ(score, test.score);
     }
 }

@@ -12,17 +12,17 @@ bool Selection::hasDimension(const wchar_t* name) const { return CompareNoCase(d
 
 float Selection::score(const Range& range) const {
     float best = 0;
-    for (const Range& wanted : ranges) {
-        if (isSameRange(dimension, range, wanted)) return 1;
-        if (!isSlice && best == 0 && InDimensionRange(dimension, range.lower, range.upper, wanted.lower, wanted.upper, false)) best = 0.5f;
+    for (const Range& target : ranges) {
+        if (isSameRange(dimension, range, target)) return 1;
+        if (!isSlice && best == 0 && InDimensionRange(dimension, range.lower, range.upper, target.lower, target.upper, false)) best = 0.5f;
     }
     return best;
 }
 
 double Selection::least() const {
     double least = INFINITY;
-    for (const Range& wanted : ranges)  // the margin exceeds the tolerance of any score
-        least = std::min(least, wanted.lower - 2e-8 - (std::fabs(wanted.lower) + std::fabs(wanted.upper)) * 1e-15);
+    for (const Range& range : ranges)  // the margin exceeds the tolerance of any score
+        least = std::min(least, range.lower - 2e-8 - (std::fabs(range.lower) + std::fabs(range.upper)) * 1e-15);
     return least;
 }
 
@@ -105,9 +105,9 @@ HRESULT writeList(IStream* stream, IDoubleArray* list) {
 }
 HRESULT readList(IStream* stream, ComPtr<IDoubleArray>& list) {
     list.reset();
-    uint8_t isThere = 0;
-    RETURN_IF_FAILED(HxStreamRead(stream, isThere));
-    if (isThere == 0) return S_OK;
+    uint8_t isPresent = 0;
+    RETURN_IF_FAILED(HxStreamRead(stream, isPresent));
+    if (isPresent == 0) return S_OK;
     std::vector<double> values;
     RETURN_IF_FAILED(readField(stream, values));
     return makeList(values, list);

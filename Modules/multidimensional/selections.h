@@ -26,8 +26,8 @@ struct Selection {
 // Whether values are selected in a dimension that no variable has, such as "time" instead of "StdTime". They may be meant for a dimension
 // in which nothing is selected: callers then ignore the first matching variable that has such a dimension, and all variables after it.
 template <class HasDimension> bool areMisnamed(const std::vector<Selection>& selections, HasDimension&& hasDimension) {
-    return std::ranges::any_of(selections, [&](const Selection& each) {
-        return !each.ranges.empty() && !each.dimension.IsEmpty() && !hasDimension(each);
+    return std::ranges::any_of(selections, [&](const Selection& selection) {
+        return !selection.ranges.empty() && !selection.dimension.IsEmpty() && !hasDimension(selection);
     });
 }
 HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection);

@@ -11,8 +11,8 @@ inline namespace tessarin {
 namespace {
 
 namespace geometry = boost::geometry;
-using Place = geometry::model::point<double, 2, geometry::cs::cartesian>;
-using Tree = geometry::index::rtree<std::pair<Place, float>, geometry::index::quadratic<16>>;
+using TreePoint = geometry::model::point<double, 2, geometry::cs::cartesian>;
+using Tree = geometry::index::rtree<std::pair<TreePoint, float>, geometry::index::quadratic<16>>;
 
 constexpr size_t maxAtOnce = 30'000;  // sites; the triangles take 600 bytes for each, on every thread
 
@@ -22,16 +22,16 @@ struct Tile {
     std::span<Site> sites;
 };
 
-void split(const Tile& all, std::vector<Tile>& tiles) {
-    if (all.sites.size() <= maxAtOnce) return tiles.push_back(all);
-    const auto [left, right] = std::ranges::minmax(all.sites, {}, &Site::x);
-    const auto [bottom, top] = std::ranges::minmax(all.sites, {}, &Site::y);
-    const bool wide = right.x - left.x > top.y - bottom.y;
-    const double middle = wide ? std::midpoint(left.x, right.x) : std::midpoint(bottom.y, top.y);
-    const auto beyond = std::ranges::partition(all.sites, [&](const Site& site) { return (wide ? site.x : site.y) < middle; });
-    if (beyond.size() == all.sites.size()) return tiles.push_back(all);  // all at one position
-    Tile first{all.box, {all.sites.begin(), beyond.begin()}}, second{all.box, beyond};
-    (wide ? first.box.xmax : first.box.ymax) = (wide ? second.box.xmin : second.box.ymin) = middle;
+void split(const Tile& tile, std::vector<Tile>& tiles) {
+    if (tile.sites.size() <= maxAtOnce) return tiles.push_back(tile);
+    const auto [left, right] = std::ranges::minmax(tile.sites, {}, &Site::x);
+    const auto [bottom, top] = std::ranges::minmax(tile.sites, {}, &Site::y);
+    const bool isWide = right.x - left.x > top.y - bottom.y;
+    const double middle = isWide ? std::midpoint(left.x, right.x) : std::midpoint(bottom.y, top.y);
+    const auto secondHalf = std::ranges::partition(tile.sites, [&](const Site& site) { return (isWide ? site.x : site.y) < middle; });
+    if (secondHalf.size() == tile.sites.size()) return tiles.push_back(tile);  // all at one position
+    Tile first{tile.box, {tile.sites.begin(), secondHalf.begin()}}, second{tile.box, secondHalf};
+    (isWide ? first.box.xmax : first.box.ymax) = (isWide ? second.box.xmin : second.box.ymin) = middle;
     split(first, tiles);
     split(second, tiles);
 }
@@ -50,11 +50,11 @@ GroundSurface::GroundSurface(const WKSEnvelope& extent, int32_t columns, int32_t
 
 HRESULT GroundSurface::Collect(LasFile& cloud, ITrackCancel* tracker) {
     const double x0 = (extent.xmin + extent.xmax) / 2, y0 = (extent.ymin + extent.ymax) / 2, rounding = cloud.XYStep();
-    bool any = false;
+    bool hasGround = false;
     RETURN_IF_FAILED(cloud.Visit(tracker, [&](std::span<LasPoint> points) {
         for (const LasPoint& point : points) {
             if (point.classification != LasPoint::Ground) continue;
-            any = true;
+            hasGround = true;
             const double x = point.x - x0, y = point.y - y0;
             const double column = std::floor((x + width / 2) / cellWidth), row = std::floor((height / 2 - y) / cellHeight);
             const bool inside = column >= 0 && column < columns && row >= 0 && row < rows;
@@ -63,7 +63,7 @@ HRESULT GroundSurface::Collect(LasFile& cloud, ITrackCancel* tracker) {
             else sites.push_back({x, y, float(point.z)});
         }
     }));
-    if (!any) return E_FAIL;
+    if (!hasGround) return E_FAIL;
     takeRimsOfGaps();
     return S_OK;
 }
@@ -74,10 +74,10 @@ void GroundSurface::takeRimsOfGaps() {
         for (int32_t column = 0; column < columns; ++column) {
             const float z = Row(row)[column];
             if (std::isnan(z)) continue;
-            bool rim = false;
+            bool isRim = false;
             for (int32_t r = std::max(row - 1, 0); r <= std::min(row + 1, rows - 1); ++r)
-                for (int32_t c = std::max(column - 1, 0); c <= std::min(column + 1, columns - 1); ++c) rim |= std::isnan(Row(r)[c]);
-            if (rim) sites.push_back({xOf(column), yOf(row), z});
+                for (int32_t c = std::max(column - 1, 0); c <= std::min(column + 1, columns - 1); ++c) isRim |= std::isnan(Row(r)[c]);
+            if (isRim) sites.push_back({xOf(column), yOf(row), z});
         }
 }
 
@@ -97,7 +97,7 @@ template <class Work> HRESULT GroundSurface::forGaps(const WKSEnvelope& box, ITr
 HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
     std::vector<Tile> tiles;
     split({{-INFINITY, -INFINITY, INFINITY, INFINITY}, sites}, tiles);
-    std::vector<std::vector<Site>> left(tiles.size());
+    std::vector<std::vector<Site>> remainingSites(tiles.size());
     RETURN_IF_FAILED(runWorkers(int64_t(tiles.size()), usefulWorkers(), [&](int64_t item, int32_t) -> HRESULT {
         const Tile& tile = tiles[size_t(item)];
         Triangles triangles;
@@ -106,20 +106,20 @@ HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
             if (const int triangle = triangles.At(x, y); triangle >= 0 && triangles.HasCircleIn(tile.box, triangle))
                 z = triangles.HeightIn(triangle, x, y);
         }));
-        const std::vector<bool> needed = triangles.AroundGaps(tile.box);
+        const std::vector<bool> isNeeded = triangles.AroundGaps(tile.box);
         for (size_t i = 0; i < tile.sites.size(); ++i)
-            if (needed[i]) left[size_t(item)].push_back(tile.sites[i]);
+            if (isNeeded[i]) remainingSites[size_t(item)].push_back(tile.sites[i]);
         return S_OK;
     }));
     sites.clear();
-    for (const std::vector<Site>& some : left) sites.insert(sites.end(), some.begin(), some.end());
+    for (const std::vector<Site>& tileSites : remainingSites) sites.insert(sites.end(), tileSites.begin(), tileSites.end());
     return S_OK;
 }
 
 HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
     if (std::ranges::none_of(heights, [](float z) { return std::isnan(z); })) return S_OK;
-    for (size_t before = SIZE_MAX; sites.size() > maxAtOnce && sites.size() < before / 2;) {
-        before = sites.size();
+    for (size_t oldCount = SIZE_MAX; sites.size() > maxAtOnce && sites.size() < oldCount / 2;) {
+        oldCount = sites.size();
         RETURN_IF_FAILED(fillSmallGaps(tracker));
     }
     Triangles triangles;
@@ -133,10 +133,10 @@ HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
         if (!tree) {
             std::vector<Tree::value_type> entries;
             entries.reserve(sites.size());
-            for (const Site& site : sites) entries.emplace_back(Place(site.x, site.y), site.z);
+            for (const Site& site : sites) entries.emplace_back(TreePoint(site.x, site.y), site.z);
             tree.emplace(entries.begin(), entries.end());
         }
-        z = tree->qbegin(geometry::index::nearest(Place(x, y), 1))->second;
+        z = tree->qbegin(geometry::index::nearest(TreePoint(x, y), 1))->second;
     });
 }
 

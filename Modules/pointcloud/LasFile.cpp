@@ -104,11 +104,11 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
         return diskFailure();
     }
     state = Creating;
-    std::vector<uint8_t> room(headerLength);  // zeros: before it is finished, it is not identified as a LAS file
+    std::vector<uint8_t> header(headerLength);  // zeros: before it is finished, it is not identified as a LAS file
     const std::vector<uint8_t> records = describeReference();
-    room.insert(room.end(), records.begin(), records.end());
-    start = int64_t(room.size());
-    return writeBytes(room);
+    header.insert(header.end(), records.begin(), records.end());
+    start = int64_t(header.size());
+    return writeBytes(header);
 }
 
 HRESULT LasFile::writeBytes(const std::vector<uint8_t>& bytes) {
@@ -124,15 +124,15 @@ HRESULT LasFile::Append(std::span<const WKSPointZ> points) {
         bytes.assign(std::min<size_t>(points.size(), stretch) * 20, 0);
         uint8_t* record = bytes.data();
         for (const WKSPointZ& point : points.first(bytes.size() / 20)) {
-            const double place[3] = {point.x, point.y, point.z};
+            const double coordinates[3] = {point.x, point.y, point.z};
             if (std::isnan(point.x) || std::isnan(point.y) || std::isnan(point.z)) continue;
             for (int axis = 0; axis < 3; ++axis) {
-                const double steps = std::round((place[axis] - offset[axis]) / step[axis]);
+                const double steps = std::round((coordinates[axis] - offset[axis]) / step[axis]);
                 if (!(std::abs(steps) <= INT32_MAX)) return failure = E_INVALIDARG;
-                const int32_t kept = int32_t(steps);
-                lowest[axis] = std::min(lowest[axis], kept);
-                highest[axis] = std::max(highest[axis], kept);
-                put(record, size_t(axis) * 4, kept);
+                const int32_t value = int32_t(steps);
+                lowest[axis] = std::min(lowest[axis], value);
+                highest[axis] = std::max(highest[axis], value);
+                put(record, size_t(axis) * 4, value);
             }
             record[14] = 1 | 1 << 3;  // the only return of its pulse
             record += 20;
@@ -235,9 +235,9 @@ HRESULT LasFile::readHeader() {
         const double furthest = std::abs(offset[axis]) + step[axis] * 0x1p31;
         if (!(step[axis] > 0) || !(furthest < 1e15)) return E_FAIL;
     }
-    const int64_t room = file->GetLength64() - start;
-    if (length < headerLength || start < length || room < 0) return E_FAIL;
-    if (recordLength < (hasClassByte ? 30 : 20) || points > uint64_t(room / recordLength)) return E_FAIL;
+    const int64_t pointBytes = file->GetLength64() - start;
+    if (length < headerLength || start < length || pointBytes < 0) return E_FAIL;
+    if (recordLength < (hasClassByte ? 30 : 20) || points > uint64_t(pointBytes / recordLength)) return E_FAIL;
     count = int64_t(points);
     return readReference(length, get<uint32_t>(header, 100));
 }
@@ -251,14 +251,14 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
         const uint16_t id = get<uint16_t>(header, 18), length = get<uint16_t>(header, 20);
         at += recordHeaderLength + length;
         if (at > start) return E_FAIL;
-        const auto isOf = [&](const char* user) { return std::strncmp(reinterpret_cast<const char*>(header + 2), user, 16) == 0; };
-        const bool isStandard = isOf(projectionUser);
-        if (!(isStandard && id == geoKeys && byKeys.IsEmpty()) && !(id == wellKnownText && (isStandard || isOf("liblas")))) continue;
+        const auto hasUser = [&](const char* user) { return std::strncmp(reinterpret_cast<const char*>(header + 2), user, 16) == 0; };
+        const bool isStandard = hasUser(projectionUser);
+        if (!(isStandard && id == geoKeys && byKeys.IsEmpty()) && !(id == wellKnownText && (isStandard || hasUser("liblas")))) continue;
         std::vector<uint8_t> data(size_t(length) + 1);  // the string is terminated in any case
         if (length && file->Read(data.data(), length) != length) return E_FAIL;
         if (id == geoKeys) readKeys(data, byKeys);
-        else if (OGRSpatialReference told; told.importFromWkt(reinterpret_cast<const char*>(data.data())) == OGRERR_NONE)
-            (isStandard ? reference : byLibLAS) = told;
+        else if (OGRSpatialReference textReference; textReference.importFromWkt(reinterpret_cast<const char*>(data.data())) == OGRERR_NONE)
+            (isStandard ? reference : byLibLAS) = textReference;
     }
     if (reference.IsEmpty()) reference = byKeys.IsEmpty() ? byLibLAS : byKeys;
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
@@ -269,15 +269,15 @@ HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span
     const size_t classByte = hasClassByte ? 16 : 15;
     const uint8_t classBits = hasClassByte ? 0xFF : 0x1F;  // the others are flags
     if (state != Opened) return E_UNEXPECTED;
-    const int64_t most = std::max(1, (1 << 22) / recordLength);
+    const int64_t batchSize = std::max(1, (1 << 22) / recordLength);
     std::vector<uint8_t> bytes;
     std::vector<LasPoint> points;
-    for (int64_t first = 0; first < count; first += most) {
+    for (int64_t first = 0; first < count; first += batchSize) {
         if (isCancelled(tracker)) return E_ABORT;
-        points.resize(size_t(std::min(count - first, most)));
+        points.resize(size_t(std::min(count - first, batchSize)));
         bytes.resize(points.size() * size_t(recordLength));
-        const int64_t place = start + first * recordLength;
-        if (!file->Seek64(place, 0) || file->Read(bytes.data(), int32_t(bytes.size())) != int32_t(bytes.size())) return E_FAIL;
+        const int64_t position = start + first * recordLength;
+        if (!file->Seek64(position, 0) || file->Read(bytes.data(), int32_t(bytes.size())) != int32_t(bytes.size())) return E_FAIL;
         const uint8_t* record = bytes.data();
         for (LasPoint& point : points) {
             point = {offset[0] + get<int32_t>(record, 0) * step[0], offset[1] + get<int32_t>(record, 4) * step[1],
@@ -287,10 +287,10 @@ HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span
         work(points);
         if (!storesClasses) continue;
         for (size_t i = 0; i < points.size(); ++i) {
-            uint8_t& kept = bytes[i * size_t(recordLength) + classByte];
-            kept = uint8_t((kept & ~classBits) | (points[i].classification & classBits));
+            uint8_t& storedByte = bytes[i * size_t(recordLength) + classByte];
+            storedByte = uint8_t((storedByte & ~classBits) | (points[i].classification & classBits));
         }
-        if (!file->Seek64(place, 0)) return diskFailure();
+        if (!file->Seek64(position, 0)) return diskFailure();
         RETURN_IF_FAILED(writeBytes(bytes));
     }
     return storesClasses && !file->Seek64(0, 0) ? diskFailure() : S_OK;  // seeking writes what is still buffered

@@ -30,11 +30,11 @@ public:
 
             ComPtr<IRasterDataset> dataset;
             ComPtr<IRaster> raster;
-            ComPtr<IDataset> saved;
+            ComPtr<IDataset> savedDataset;
             RETURN_IF_FAILED(store(surface, box, cloud, dataset));
             RETURN_IF_FAILED(query<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
-            RETURN_IF_FAILED(query<ISaveAs>(raster)->SaveAs(output, nullptr, L"MEM"_bstr, &saved));  // format by file extension
-            return result ? query<IUnknown>(saved).copyTo(result) : S_OK;
+            RETURN_IF_FAILED(query<ISaveAs>(raster)->SaveAs(output, nullptr, L"MEM"_bstr, &savedDataset));  // format by file extension
+            return result ? query<IUnknown>(savedDataset).copyTo(result) : S_OK;
         });
     }
 
@@ -47,10 +47,10 @@ private:
         ComPtr<IRasterDatasetInit> memory;
         ComPtr<IPixelBlockInit> block;
         ComPtr<IRasterBand> band;
-        ComPtr<IPnt> place;
+        ComPtr<IPnt> topLeft;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryRasterDataset, memory));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, place));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, topLeft));
         RETURN_IF_FAILED(memory->Create(nullptr, L"ground"_bstr, L"MEM"_bstr, corner.get(), columns, rows, (box.xmax - box.xmin) / columns,
                                         (box.ymax - box.ymin) / rows, 1, rstPixelF32, reference.get(), VARIANT_TRUE, nullptr));
         dataset = query<IRasterDataset>(memory);
@@ -61,8 +61,8 @@ private:
             const PixelPlane plane = planeOf(block.get(), 0);
             std::copy_n(surface.Row(top), plane.count(), plane.as<float>());
             if (plane.mask) std::fill_n(plane.mask, plane.maskBytes(), uint8_t(0xFF));
-            RETURN_IF_FAILED(place->PutCoords(0, top));
-            RETURN_IF_FAILED(query<IRawPixels>(band)->Write(place.get(), query<IPixelBlock>(block).get()));
+            RETURN_IF_FAILED(topLeft->PutCoords(0, top));
+            RETURN_IF_FAILED(query<IRawPixels>(band)->Write(topLeft.get(), query<IPixelBlock>(block).get()));
         }
         return S_OK;
     }

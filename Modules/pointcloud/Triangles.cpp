@@ -66,16 +66,16 @@ bool Triangles::Circle::LiesIn(const WKSEnvelope& box) const {
 }
 
 std::vector<bool> Triangles::AroundGaps(const WKSEnvelope& box) {
-    std::vector<bool> chosen(sites.size(), !triangles);
+    std::vector<bool> isNeeded(sites.size(), !triangles);
     for (int i = 0; triangles && i < triangles->nFacets; ++i) {
         const GDALTriFacet& triangle = triangles->pasFacets[i];
         const Circle circle = circleOf(i);
         const bool atRim = std::ranges::any_of(triangle.anNeighborIdx, [](int neighbour) { return neighbour < 0; });
         // The corners of a site's Voronoi cell are the centres of the circumcircles around it.
         if (atRim || !circle.LiesIn(box) || find(i, circle.x, circle.y) < 0)
-            for (const int corner : triangle.anVertexIdx) chosen[size_t(corner)] = true;
+            for (const int corner : triangle.anVertexIdx) isNeeded[size_t(corner)] = true;
     }
-    return chosen;
+    return isNeeded;
 }
 
 }

@@ -43,13 +43,13 @@ struct Grid {
 // Fills gaps with heights interpolated from cells twice as large, in which the gaps are half as wide, and so on.
 cv::Mat withoutGaps(const cv::Mat& heights, const cv::Mat& gaps) {
     if (gaps.total() == 1 || cv::countNonZero(gaps) == 0) return heights;
-    cv::Mat known = gaps == 0, sums, weights, result;
-    heights.copyTo(result, known);
+    cv::Mat validCells = gaps == 0, sums, weights, result;
+    heights.copyTo(result, validCells);
     cv::resize(result, sums, (heights.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
-    known.convertTo(result, CV_32F, 1.0 / 255);
+    validCells.convertTo(result, CV_32F, 1.0 / 255);
     cv::resize(result, weights, sums.size(), 0, 0, cv::INTER_AREA);
     cv::resize(withoutGaps(sums / cv::max(weights, 0.01), weights < 0.01), result, heights.size(), 0, 0, cv::INTER_LINEAR);
-    heights.copyTo(result, known);
+    heights.copyTo(result, validCells);
     return result;
 }
 
@@ -104,54 +104,54 @@ cv::Mat opened(const cv::Mat& heights, int radius) {
 
 // Removes detected objects with a long edge that is hardly anywhere steeper than loose earth: dikes and embankments, even if trees and
 // houses stand next to them. Treetops can be as gentle, but their edges are short.
-void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& found) {
-    cv::Mat finds, inside;
-    std::vector<int> edges(cv::connectedComponents(found, finds)), walls(edges.size());
-    cv::erode(found, inside, {});
-    const ptrdiff_t below = found.cols;
-    for (int row = 1; row < found.rows - 1; ++row)
-        for (int column = 1; column < found.cols - 1; ++column) {
-            if (found.at<uint8_t>(row, column) == inside.at<uint8_t>(row, column)) continue;
+void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& objects) {
+    cv::Mat labels, inside;
+    std::vector<int> edges(cv::connectedComponents(objects, labels)), walls(edges.size());
+    cv::erode(objects, inside, {});
+    const ptrdiff_t stride = objects.cols;
+    for (int row = 1; row < objects.rows - 1; ++row)
+        for (int column = 1; column < objects.cols - 1; ++column) {
+            if (objects.at<uint8_t>(row, column) == inside.at<uint8_t>(row, column)) continue;
             const float* height = heights.ptr<float>(row, column);
-            const float drop = *height - std::min({height[-1], height[1], height[-below], height[below]});
-            const int find = finds.at<int>(row, column);
-            ++edges[find];
-            walls[find] += drop > 0.8 * cell + 0.2;  // no ground is even
+            const float drop = *height - std::min({height[-1], height[1], height[-stride], height[stride]});
+            const int label = labels.at<int>(row, column);
+            ++edges[label];
+            walls[label] += drop > 0.8 * cell + 0.2;  // no ground is even
         }
-    found.forEach<uint8_t>([&](uint8_t& isFound, const int* place) {
-        const int find = finds.at<int>(place);
-        if (8 * walls[find] < edges[find] - 40 / cell) isFound = 0;
+    objects.forEach<uint8_t>([&](uint8_t& isObject, const int* position) {
+        const int label = labels.at<int>(position);
+        if (8 * walls[label] < edges[label] - 40 / cell) isObject = 0;
     });
 }
 
 // Marks the cells of objects: those that a window lowers by more than the slope of the land explains. That is the land's rise over the
 // growth of the window, plus a fifth of its rise over the window's radius, since no hill is even. steep: the slope around each cell.
-HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double largest, ITrackCancel* tracker,
+HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double maxRadius, ITrackCancel* tracker,
                     cv::Mat& objects) {
-    const int margin = std::max(1, int(footWidth / cell + 0.5)), last = int(largest / cell + 0.5);
-    cv::Mat before = heights.clone(), next(heights.size(), CV_32F), found(heights.size(), CV_8U);
+    const int margin = std::max(1, int(footWidth / cell + 0.5)), radiusLimit = int(maxRadius / cell + 0.5);
+    cv::Mat surface = heights.clone(), nextSurface(heights.size(), CV_32F), newObjects(heights.size(), CV_8U);
     objects = cv::Mat::zeros(heights.size(), CV_8U);
-    for (int radius = 0, growth; radius < last; std::swap(before, next)) {
+    for (int radius = 0, growth; radius < radiusLimit; std::swap(surface, nextSurface)) {
         if (isCancelled(tracker)) return E_ABORT;
-        growth = std::min(std::max(1, radius / 4), last - radius);  // finer steps find the same
+        growth = std::min(std::max(1, radius / 4), radiusLimit - radius);  // finer steps find the same
         radius += growth;
         const double step = std::min(slope * radius * cell, highestStep);
-        const cv::Mat after = opened(before, radius);
+        const cv::Mat openedSurface = opened(surface, radius);
         inStrips(heights, [&](const cv::Range& rows) {
-            const cv::Range seen(std::max(rows.start - margin, 0), std::min(rows.end + margin, heights.rows));
-            const cv::Mat drop = before.rowRange(seen) - after.rowRange(seen);
-            cv::Mat high = drop > step + steep.rowRange(seen) * ((growth + radius / 5.0) * cell), near;
+            const cv::Range paddedRows(std::max(rows.start - margin, 0), std::min(rows.end + margin, heights.rows));
+            const cv::Mat drop = surface.rowRange(paddedRows) - openedSurface.rowRange(paddedRows);
+            cv::Mat high = drop > step + steep.rowRange(paddedRows) * ((growth + radius / 5.0) * cell), near;
             cv::dilate(high, near, disk(margin));
             high |= near & (drop > foot);
-            high.rowRange(rows.start - seen.start, rows.end - seen.start).copyTo(found.rowRange(rows));
+            high.rowRange(rows.start - paddedRows.start, rows.end - paddedRows.start).copyTo(newObjects.rowRange(rows));
         });
-        if (cell < widestForWalls && radius * cell > narrowestBank) removeEmbankments(before, cell, found);
-        objects |= found;
+        if (cell < widestForWalls && radius * cell > narrowestBank) removeEmbankments(surface, cell, newObjects);
+        objects |= newObjects;
         inStrips(heights, [&](const cv::Range& rows) {
             // Domes are removed layer by layer: cells that are not marked are lowered at most as much as on land five times as steep.
-            cv::Mat left = next.rowRange(rows);
-            cv::max(after.rowRange(rows), before.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), left);
-            after.rowRange(rows).copyTo(left, found.rowRange(rows));
+            cv::Mat result = nextSurface.rowRange(rows);
+            cv::max(openedSurface.rowRange(rows), surface.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), result);
+            openedSurface.rowRange(rows).copyTo(result, newObjects.rowRange(rows));
         });
     }
     return S_OK;
@@ -192,14 +192,14 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
 
     const double slope = method == GroundMethod::Conservative ? 0.1 : method == GroundMethod::Aggressive ? 0.3 : 0.15;  // the paper's
     // A window of more than two fifths of the site finds no ground to compare with on either side.
-    const double largest = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 2.5) / 2;
+    const double maxRadius = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 2.5) / 2;
 
     // The slope of the land determines what is an object, and vice versa: with cells of 4 m, this soon converges.
     const int times = std::max(1, int(4 / cell));
     const cv::Mat coarse = coarser(heights, times);
     cv::Mat objects, steep = cv::Mat::zeros(coarse.size(), CV_32F);
     for (int round = 0; round < 3; ++round) {
-        RETURN_IF_FAILED(findObjects(coarse, cell * times, steep, slope, largest, tracker, objects));
+        RETURN_IF_FAILED(findObjects(coarse, cell * times, steep, slope, maxRadius, tracker, objects));
         land = withoutGaps(coarse, objects);
         steep = average(steepness(land, cell * times), largestBuilding / (cell * times));
     }
@@ -207,16 +207,16 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     cv::resize(average(land, largestBuilding / 2 / (cell * times)), land, heights.size(), 0, 0, cv::INTER_LINEAR);
     heights -= land;  // on a hillside the ground above a house would hide it from the windows
 
-    RETURN_IF_FAILED(findObjects(heights, cell, steep, slope, largest, tracker, objects));
+    RETURN_IF_FAILED(findObjects(heights, cell, steep, slope, maxRadius, tracker, objects));
     const cv::Mat ground = withoutGaps(heights, objects | gaps) + land;
-    cv::Mat allowed(ground.size(), CV_32F, cv::Scalar(distance));
+    cv::Mat tolerance(ground.size(), CV_32F, cv::Scalar(distance));
     if (distance < 10)  // the feet of walls would lift what they surround; cells of more than 3 m show hills as steep as walls
-        allowed.setTo(std::min(distance, std::max(distance / 3, foot)), objects);
-    allowed += 1.25 * steepness(ground, cell);  // the paper's, too: a cell on a slope has many heights
+        tolerance.setTo(std::min(distance, std::max(distance / 3, foot)), objects);
+    tolerance += 1.25 * steepness(ground, cell);  // the paper's, too: a cell on a slope has many heights
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {
-            const cv::Point place = grid.at(point);
-            const bool isGround = std::abs(heightOf(point) - ground.at<float>(place)) <= allowed.at<float>(place);
+            const cv::Point position = grid.at(point);
+            const bool isGround = std::abs(heightOf(point) - ground.at<float>(position)) <= tolerance.at<float>(position);
             point.classification = isGround ? LasPoint::Ground : LasPoint::Unclassified;
         }
     }, true);

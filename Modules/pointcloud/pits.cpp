@@ -25,7 +25,7 @@ struct Pit {
 class PitFiller {
 public:
     PitFiller(const cv::Mat& heights, float distance)
-        : filled(heights.clone()), distance(distance), reached(heights.size(), CV_8U, cv::Scalar(0)) {
+        : filled(heights.clone()), distance(distance), visited(heights.size(), CV_8U, cv::Scalar(0)) {
         cv::Mat lowest, highest;
         cv::erode(heights, lowest, {});
         lowest.copyTo(filled, heights == FLT_MAX);  // a cell without points does not separate its neighbours
@@ -51,15 +51,15 @@ private:
     void fill(cv::Point lowest) {
         Pit pit{lowest, filled.at<float>(lowest), filled.at<float>(lowest), {}};
         std::priority_queue<Shore> shore;
-        std::vector<cv::Point> seen;
+        std::vector<cv::Point> visitedCells;
         cv::Rect box(lowest, cv::Size(1, 1));
-        const auto reach = [&](cv::Point cell) {
-            if (!cv::Rect({}, filled.size()).contains(cell) || filled.at<float>(cell) == FLT_MAX || reached.at<uint8_t>(cell)) return;
-            reached.at<uint8_t>(cell) = 1;
-            seen.push_back(cell);
+        const auto visit = [&](cv::Point cell) {
+            if (!cv::Rect({}, filled.size()).contains(cell) || filled.at<float>(cell) == FLT_MAX || visited.at<uint8_t>(cell)) return;
+            visited.at<uint8_t>(cell) = 1;
+            visitedCells.push_back(cell);
             shore.push({filled.at<float>(cell), cell});
         };
-        reach(lowest);
+        visit(lowest);
         while (!shore.empty() && shore.top().height >= std::max(pit.bottom, pit.rim - distance) &&
                pit.cells.size() <= largestPit && std::max(box.width, box.height) <= longestPit) {
             const auto [height, cell] = shore.top();
@@ -68,9 +68,9 @@ private:
             pit.cells.push_back(cell);
             box |= cv::Rect(cell, cv::Size(1, 1));
             for (int y = -1; y <= 1; ++y)
-                for (int x = -1; x <= 1; ++x) reach(cell + cv::Point(x, y));
+                for (int x = -1; x <= 1; ++x) visit(cell + cv::Point(x, y));
         }
-        for (const cv::Point& cell : seen) reached.at<uint8_t>(cell) = 0;
+        for (const cv::Point& cell : visitedCells) visited.at<uint8_t>(cell) = 0;
         if (pit.depth() <= distance) return;
         std::erase_if(pit.cells, [&](cv::Point cell) { return filled.at<float>(cell) >= pit.rim - distance; });
         for (const cv::Point& cell : pit.cells) filled.at<float>(cell) = pit.rim;
@@ -78,13 +78,13 @@ private:
     }
 
     const float distance;
-    cv::Mat reached;
+    cv::Mat visited;
 };
 
 // The cells around this one. At an edge of the grid, the window is moved inwards.
-cv::Mat around(const cv::Mat& grid, cv::Point middle, int sight) {
-    const int width = std::min(2 * sight + 1, grid.cols), height = std::min(2 * sight + 1, grid.rows);
-    const int left = std::clamp(middle.x - sight, 0, grid.cols - width), top = std::clamp(middle.y - sight, 0, grid.rows - height);
+cv::Mat around(const cv::Mat& grid, cv::Point middle, int radius) {
+    const int width = std::min(2 * radius + 1, grid.cols), height = std::min(2 * radius + 1, grid.rows);
+    const int left = std::clamp(middle.x - radius, 0, grid.cols - width), top = std::clamp(middle.y - radius, 0, grid.rows - height);
     return grid(cv::Rect(left, top, width, height));
 }
 
@@ -107,15 +107,15 @@ bool isEven(const cv::Mat& lows, float unevenness) {
         }
     if (down.empty()) return false;
     const float slopeDown = median(down), slopeAcross = median(across);
-    size_t even = 0;
+    size_t evenCount = 0;
     for (size_t i = 0; i < down.size(); ++i)
-        even += std::max(std::abs(down[i] - slopeDown), std::abs(across[i] - slopeAcross)) <= unevenness;
-    return even * 2 > down.size();
+        evenCount += std::max(std::abs(down[i] - slopeDown), std::abs(across[i] - slopeAcross)) <= unevenness;
+    return evenCount * 2 > down.size();
 }
 
-// Whether at most one in `cells` cells within `sight` has the height of the pit's bottom, give or take the distance.
-bool isRare(const Pit& pit, const cv::Mat& lows, float distance, int cells, int sight) {
-    const cv::Mat neighbours = around(lows, pit.lowest, sight);
+// Whether at most one in `cells` cells within `radius` has the height of the pit's bottom, give or take the distance.
+bool isRare(const Pit& pit, const cv::Mat& lows, float distance, int cells, int radius) {
+    const cv::Mat neighbours = around(lows, pit.lowest, radius);
     int allowed = int(neighbours.total()) / cells;
     for (int y = 0; y < neighbours.rows && allowed >= 0; ++y)
         for (int x = 0; x < neighbours.cols; ++x) allowed -= std::abs(neighbours.at<float>(y, x) - pit.bottom) <= distance;

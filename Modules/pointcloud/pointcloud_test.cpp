@@ -23,9 +23,9 @@ std::string bytesOf(const fs::path& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
-template <class T> T at(const std::string& bytes, size_t place) {
+template <class T> T at(const std::string& bytes, size_t offset) {
     T value;
-    std::memcpy(&value, bytes.data() + place, sizeof(T));
+    std::memcpy(&value, bytes.data() + offset, sizeof(T));
     return value;
 }
 std::vector<int> classesOf(const fs::path& path) {
@@ -173,9 +173,9 @@ TEST_F(PointCloud, ReplacesTheOldOneWhenItIsComplete) {
 TEST_F(PointCloud, RefusesDamagedFiles) {
     ASSERT_EQ(writeCloud(file, {{1, 2, 3}, {4, 5, 6}}), S_OK);
     const std::string whole = bytesOf(file);
-    const auto changed = [&](size_t place, auto value) {
+    const auto changed = [&](size_t offset, auto value) {
         std::string bytes = whole;
-        std::memcpy(bytes.data() + place, &value, sizeof value);
+        std::memcpy(bytes.data() + offset, &value, sizeof value);
         return bytes;
     };
     const struct { const char* fault; std::string bytes; HRESULT result;
@@ -202,7 +202,7 @@ TEST_F(PointCloud, RefusesDamagedFiles) {
 TEST_F(PointCloud, CountsPointsIn64Bits) {
     ASSERT_EQ(writeCloud(file, {{1, 2, 3}, {4, 5, 6}}), S_OK);
     std::string bytes = bytesOf(file);
-    const auto change = [&](size_t place, auto value) { std::memcpy(bytes.data() + place, &value, sizeof value); };
+    const auto change = [&](size_t offset, auto value) { std::memcpy(bytes.data() + offset, &value, sizeof value); };
     bytes.insert(227, 375 - 227, '\0');
     change(25, uint8_t(4));
     change(94, uint16_t(375));
@@ -291,11 +291,11 @@ TEST_F(PointCloud, LiesOnTheMapThatItsRecordsTell) {
         bytes.replace(bytes.find("LASF_Projection"), 15, (isByLibLAS ? "liblas" : "others") + std::string(9, '\0'));
         std::vector<uint16_t> data{1, 1, 0, uint16_t(keys.size())};
         for (const auto& [key, value] : keys) data.insert(data.end(), {key, 0, 1, value});
-        const size_t place = bytes.find("LASF_Projection") + 52;
+        const size_t offset = bytes.find("LASF_Projection") + 52;
         const auto length = uint16_t(data.size() * 2);
-        const auto start = uint32_t(place + length);
-        bytes.replace(place, at<uint32_t>(bytes, 96) - place, reinterpret_cast<const char*>(data.data()), length);
-        std::memcpy(&bytes[place - 34], &length, sizeof length);
+        const auto start = uint32_t(offset + length);
+        bytes.replace(offset, at<uint32_t>(bytes, 96) - offset, reinterpret_cast<const char*>(data.data()), length);
+        std::memcpy(&bytes[offset - 34], &length, sizeof length);
         std::memcpy(&bytes[96], &start, sizeof start);
         std::ofstream(file, std::ios::binary | std::ios::trunc) << bytes;
 
@@ -530,7 +530,7 @@ TEST_F(PointCloud, TellsTheGroundFromWhatStandsOnIt) {
     const auto hills = [](double x, double y) { return 15 * std::sin(x / 25) * std::cos(y / 35) + 0.3 * y; };
     const auto quarry = [](double x, double y) { return 10 * std::min(3.0, std::floor(std::hypot(x - 150, y - 150) / 35)); };
     const auto plain = [](double, double) { return 0; };
-    const struct { const char* place; std::function<double(double, double)> ground; double open, low, high;
+    const struct { const char* scene; std::function<double(double, double)> ground; double open, low, high;
     } cases[] = {{"wood", hills, 0.33, 4, 20}, {"quarry", quarry, 1, 0, 0}, {"false echoes", plain, 0.98, -9, -9}};
     for (const auto& one : cases) {
         std::vector<WKSPointZ> points;
@@ -546,7 +546,7 @@ TEST_F(PointCloud, TellsTheGroundFromWhatStandsOnIt) {
         const std::vector<int> classes = classesOf(file);
         int wrong = 0;
         for (size_t i = 0; i < classes.size(); ++i) wrong += classes[i] != expected[i];
-        EXPECT_LT(wrong, 0.03 * 90'000) << one.place;
+        EXPECT_LT(wrong, 0.03 * 90'000) << one.scene;
     }
 }
 

@@ -54,8 +54,8 @@ private:
         {
             // Products store whole rows. Threads that read parts of a row take turns: the next one finds it unpacked. Nothing called here
             // locks this mutex again.
-            std::unique_lock turn(turns, std::defer_lock);
-            if (window.width < columns) turn.lock();
+            std::unique_lock rowLock(rowMutex, std::defer_lock);
+            if (window.width < columns) rowLock.lock();
             RETURN_IF_FAILED(source->ReadPyramidBlock(corner.get(), 0, image, blocks.input.get()));
         }
         RETURN_IF_FAILED(maskInput(target.band, planeOf(blocks.input.get(), 0)));
@@ -86,7 +86,7 @@ private:
     std::vector<ComPtr<IRaster>> images;
     Variant noData;
     CalibrateBlock calibrate;
-    std::mutex lock, turns;
+    std::mutex lock, rowMutex;
     std::vector<Blocks> idleBlocks;  // of earlier reads: new memory costs more than the pixels
 };
 
@@ -97,12 +97,12 @@ HRESULT CreateImage(IRaster* raster, int32_t index, IRaster** result) {
     ComPtr<IRasterBand> band;
     ComPtr<IRaster> image;
     const auto bands = query<IRasterBandCollection>(raster);
-    const auto place = query<IRaster2>(raster);
-    if (!bands || !place) return E_INVALIDARG;
-    RETURN_IF_FAILED(place->get_RasterDataset(&dataset));
-    const auto stored = query<IRasterDataset3>(dataset);
-    if (!stored) return E_FAIL;
-    RETURN_IF_FAILED(stored->CreateRaster(&image));
+    const auto raster2 = query<IRaster2>(raster);
+    if (!bands || !raster2) return E_INVALIDARG;
+    RETURN_IF_FAILED(raster2->get_RasterDataset(&dataset));
+    const auto dataset3 = query<IRasterDataset3>(dataset);
+    if (!dataset3) return E_FAIL;
+    RETURN_IF_FAILED(dataset3->CreateRaster(&image));
     RETURN_IF_FAILED(bands->Item(index, &band));
     RETURN_IF_FAILED(query<IRasterBandCollection>(image)->AppendBand(band.get()));
     RETURN_IF_FAILED(query<IRasterPrivate>(image)->RemoveGeodataXform());
@@ -116,8 +116,8 @@ HRESULT CalibratedRasterDataset::Wrap(IRaster* raster, const CalibrateBlock& cal
     RETURN_IF_FAILED(collection->get_Count(&count));
     RETURN_IF_FAILED(query<IRaster2>(raster)->get_RasterDataset(&dataset));
     const auto source = query<IRasterDataset3>(dataset);
-    const auto place = query<IGeoDataset2>(dataset);
-    if (!source || !place || count < 1) return E_FAIL;
+    const auto geoDataset2 = query<IGeoDataset2>(dataset);
+    if (!source || !geoDataset2 || count < 1) return E_FAIL;
 
     std::vector<ComPtr<IRaster>> images(static_cast<size_t>(count));
     std::vector<BandDescription> descriptions;
@@ -129,18 +129,18 @@ HRESULT CalibratedRasterDataset::Wrap(IRaster* raster, const CalibrateBlock& cal
         RETURN_IF_FAILED(band->get_Bandname(&bandName));
         descriptions.push_back({String(bandName), rstPixelF32, Variant(), rstRepresentationContinuous});
     }
-    const auto grid = query<IRasterProps>(images[0]);
+    const auto props = query<IRasterProps>(images[0]);
     Variant noData;
-    ComPtr<IEnvelope> native;
+    ComPtr<IEnvelope> imageExtent;
     ComPtr<IGeodataXform> xform;
     WKSEnvelope box;
     rstPixelType type = rstPixelUnknown;
-    RETURN_IF_FAILED(grid->get_PixelType(&type));
-    RETURN_IF_FAILED(grid->get_Width(&columns));
-    RETURN_IF_FAILED(grid->get_Height(&rows));
-    RETURN_IF_FAILED(place->get_NativeExtent(&native));
-    RETURN_IF_FAILED(native->QueryWKSEnvelope(&box));
-    RETURN_IF_FAILED(place->get_GeodataXform(&xform));
+    RETURN_IF_FAILED(props->get_PixelType(&type));
+    RETURN_IF_FAILED(props->get_Width(&columns));
+    RETURN_IF_FAILED(props->get_Height(&rows));
+    RETURN_IF_FAILED(geoDataset2->get_NativeExtent(&imageExtent));
+    RETURN_IF_FAILED(imageExtent->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(geoDataset2->get_GeodataXform(&xform));
     query<IRasterProps>(raster)->get_NoDataValue(noData.Out());
     source->get_BlockWidth(&blockWidth);
     source->get_BlockHeight(&blockHeight);
@@ -151,8 +151,8 @@ HRESULT CalibratedRasterDataset::Wrap(IRaster* raster, const CalibrateBlock& cal
     NativePixels pixels;
     WKSEnvelope area;
     RETURN_IF_FAILED(request.ReadFrom(images[0].get()));
-    if (auto* const stored = dynamic_cast<StoredRasterDataset*>(source.get()))
-        RETURN_IF_FAILED(stored->GetNativePixels(request, pixels, area));
+    if (auto* const storedDataset = dynamic_cast<StoredRasterDataset*>(source.get()))
+        RETURN_IF_FAILED(storedDataset->GetNativePixels(request, pixels, area));
     store = std::make_shared<CalibratedPixels>(source, pixels.block, columns, tileRows, type, std::move(images), noData, calibrate);
     return SetGrid(columns, rows, xform.get(), box);
 }

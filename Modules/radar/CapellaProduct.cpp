@@ -104,13 +104,13 @@ Json parse(const std::string& text) {
 }
 
 const Json& at(const Json& root, std::string_view path) {
-    static const Json none;
+    static const Json nullValue;
     const Json* json = &root;
     while (!path.empty()) {
         const std::string step(path.substr(0, path.find('/')));
         path.remove_prefix(std::min(step.size() + 1, path.size()));
         const auto found = json->find(step);
-        if (!json->is_object() || found == json->end()) return none;
+        if (!json->is_object() || found == json->end()) return nullValue;
         json = &*found;
     }
     return *json;
@@ -188,14 +188,14 @@ Json imageGeometry(const Json& json) {
 Json terrainModels(const Json& json) {
     Json result = Json::array();
     for (const auto& [type, model] : json.items()) {
-        Json one{{"type", type}};
-        one.update(pick(model, {"name", "link"}));
-        result.push_back(one);
+        Json entry{{"type", type}};
+        entry.update(pick(model, {"name", "link"}));
+        result.push_back(entry);
     }
     return result;
 }
 
-template <class Convert> Json each(const Json& list, const Convert& convert) {
+template <class Convert> Json convertItems(const Json& list, const Convert& convert) {
     Json result = Json::array();
     for (const Json& item : list) result.push_back(convert(item));
     return result;
@@ -227,7 +227,7 @@ void writeRecords(RadarSupportData& data, const Json& product, const Json& item)
     const auto write = [&](const wchar_t* name, const Json& source, Json (*convert)(const Json&), bool isList = false) {
         if (source.is_null()) return;
         if (isList ? !source.is_array() : !source.is_object()) throw ComError(RASTER_E_OPEN);
-        const Json json = withDecimals(isList ? each(source, convert) : convert(source));
+        const Json json = withDecimals(isList ? convertItems(source, convert) : convert(source));
         if (FAILED(data.SetJSON(name, String(json.dump(-1, ' ', false, Json::error_handler_t::replace).c_str()))))
             throw ComError(RASTER_E_OPEN);
     };
@@ -265,13 +265,13 @@ std::string descriptionIn(const std::string& file) {
 }
 
 // An image has one band, as the radar sent and received, or one for each polarisation that the catalogue lists.
-std::vector<ImageBand> bandsOf(const std::string& file, const std::string& sentAndReceived, const Json& listed) {
+std::vector<ImageBand> bandsOf(const std::string& file, const std::string& sentAndReceived, const Json& polarisations) {
     std::vector<ImageBand> bands{{sentAndReceived, file}};
-    if (!listed.is_array() || listed.size() < 2) return bands;
+    if (!polarisations.is_array() || polarisations.size() < 2) return bands;
     const GDALDatasetUniquePtr image = openImage(file);
-    if (!image || size_t(image->GetRasterCount()) != listed.size()) return bands;
+    if (!image || size_t(image->GetRasterCount()) != polarisations.size()) return bands;
     bands.clear();
-    for (const Json& polarisation : listed) bands.push_back({textOf(polarisation), file, int32_t(bands.size()) + 1});
+    for (const Json& polarisation : polarisations) bands.push_back({textOf(polarisation), file, int32_t(bands.size()) + 1});
     return bands;
 }
 
@@ -282,34 +282,34 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image) {
         constexpr std::string_view ending = "_extended.json";
         std::string stem = HostPath(name);
         const bool isMetadata = EndsWith(stem, ending);
-        const std::string given = stem;
+        const std::string path = stem;
         stem = isMetadata ? stem.substr(0, stem.size() - ending.size()) : WithoutExtension(stem);
-        const std::string file = isMetadata ? stem + ".tif" : given, metadata = stem + "_extended.json", catalogue = stem + ".stac.json";
-        const bool isBeside = ProductFileExists(metadata);
-        const std::string text = isBeside ? ReadProductText(metadata) : descriptionIn(file);
-        if (!isBeside && text.find("\"collect\"") == text.npos) return S_FALSE;  // an image that only has such a name
+        const std::string file = isMetadata ? stem + ".tif" : path, metadata = stem + "_extended.json", catalogue = stem + ".stac.json";
+        const bool hasMetadataFile = ProductFileExists(metadata);
+        const std::string text = hasMetadataFile ? ReadProductText(metadata) : descriptionIn(file);
+        if (!hasMetadataFile && text.find("\"collect\"") == text.npos) return S_FALSE;  // an image that only has such a name
         const Json product = parse(text);
         const Json item = ProductFileExists(catalogue) ? parse(ReadProductText(catalogue)) : Json::object();
         if (!at(product, "collect/image").is_object()) throw ComError(RASTER_E_OPEN);
 
         const auto data = makeObject<RadarSupportData>();
         for (const TextProperty& property : textProperties) {
-            const Json& listed = property.item ? at(item, property.item) : at(item, "-");
-            const Json& value = listed.is_null() && property.product ? at(product, property.product) : listed;
+            const Json& itemValue = property.item ? at(item, property.item) : at(item, "-");
+            const Json& value = itemValue.is_null() && property.product ? at(product, property.product) : itemValue;
             if (!value.is_null()) WriteText(*data, property.name, property.form, textOf(value));
         }
         if (at(item, "properties/constellation").is_null()) data->SetText(L"SAR_Product_MissionId", L"Capella");
-        const Json &id = at(item, "id"), &listed = at(item, "properties/sar:polarizations");
+        const Json &id = at(item, "id"), &polarisations = at(item, "properties/sar:polarizations");
         std::string band = textOf(at(product, "collect/radar/transmit_polarization"));
         band += textOf(at(product, "collect/radar/receive_polarization"));
         data->SetText(L"SAR_Product_ID", String((id.is_string() ? textOf(id) : FileOf(stem)).c_str()));
-        data->SetText(L"SAR_Product_Polarisations", String((listed.is_array() ? textOf(listed) : band).c_str()));
+        data->SetText(L"SAR_Product_Polarisations", String((polarisations.is_array() ? textOf(polarisations) : band).c_str()));
         writeRecords(*data, product, item);
 
         const String type(textOf(at(product, "product_type")).c_str());
         const bool isComplex = textOf(at(product, "collect/image/data_type")).starts_with("C");
         image = {RadarMission::Capella,
-                 MakeImageSource(bandsOf(file, band, listed), {}),
+                 MakeImageSource(bandsOf(file, band, polarisations), {}),
                  String(),
                  type,
                  isComplex ? String() : String(L"Amplitude"),

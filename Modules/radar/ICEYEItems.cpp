@@ -100,9 +100,9 @@ public:
 
 private:
     const std::vector<std::string>& of(const std::string& name) const {
-        static const std::vector<std::string> none;
+        static const std::vector<std::string> emptyList;
         const auto item = items.find(name);
-        return item == items.end() ? none : item->second;
+        return item == items.end() ? emptyList : item->second;
     }
     std::string at(const std::string& name, size_t index) const { return index < of(name).size() ? of(name)[index] : std::string(); }
     pugi::xml_node child(const char* name) { return root.child(name) ? root.child(name) : root.append_child(name); }

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int64_t longestFile = 512 << 20;
 
-thread_local FileTracker* current = nullptr;
+thread_local FileTracker* currentTracker = nullptr;
 
 FileTracker::Stamp stampOf(const std::string& path) {
     VSIStatBufL status;
@@ -53,11 +53,11 @@ void appendBand(pugi::xml_node dataset, const ImageBand& band, const pugi::xml_n
     for (const pugi::xml_node& source : imaginary.children("SimpleSource")) target.append_copy(source);
 }
 
-bool isOnMap(const pugi::xml_node& dataset) {
+bool isGeoreferenced(const pugi::xml_node& dataset) {
     const DelimitedList numbers(String(dataset.child("GeoTransform").child_value()), L", ");
-    bool isPlain = true;  // map units that are pixels, as in files without georeferencing
-    for (int32_t i = 0; i < numbers.Count(); ++i) isPlain = isPlain && std::abs(numbers.Item(i).AsDouble()) == (i == 1 || i == 5);
-    return dataset.child("GCPList") || !isPlain;
+    bool isDefault = true;  // map units that are pixels, as in files without georeferencing
+    for (int32_t i = 0; i < numbers.Count(); ++i) isDefault = isDefault && std::abs(numbers.Item(i).AsDouble()) == (i == 1 || i == 5);
+    return dataset.child("GCPList") || !isDefault;
 }
 
 void appendPoints(pugi::xml_node dataset, const std::vector<TiePoint>& points) {
@@ -65,27 +65,27 @@ void appendPoints(pugi::xml_node dataset, const std::vector<TiePoint>& points) {
     list.append_attribute("Projection").set_value("EPSG:4326");
     list.append_attribute("dataAxisToSRSAxisMapping").set_value("2,1");
     for (const TiePoint& point : points) {
-        pugi::xml_node one = list.append_child("GCP");
-        one.append_attribute("Id").set_value("");
-        one.append_attribute("Pixel").set_value(point.column);
-        one.append_attribute("Line").set_value(point.row);
-        one.append_attribute("X").set_value(point.longitude);
-        one.append_attribute("Y").set_value(point.latitude);
-        one.append_attribute("Z").set_value(point.height);
+        pugi::xml_node gcp = list.append_child("GCP");
+        gcp.append_attribute("Id").set_value("");
+        gcp.append_attribute("Pixel").set_value(point.column);
+        gcp.append_attribute("Line").set_value(point.row);
+        gcp.append_attribute("X").set_value(point.longitude);
+        gcp.append_attribute("Y").set_value(point.latitude);
+        gcp.append_attribute("Z").set_value(point.height);
     }
 }
 
 }
 
-FileTracker::FileTracker() : outer(std::exchange(current, this)) {}
-FileTracker::~FileTracker() { current = outer; }
+FileTracker::FileTracker() : outer(std::exchange(currentTracker, this)) {}
+FileTracker::~FileTracker() { currentTracker = outer; }
 bool FileTracker::AreUnchanged(const std::vector<Stamp>& stamps) {
     return std::all_of(stamps.begin(), stamps.end(), [](const Stamp& stamp) { return stampOf(stamp.path) == stamp; });
 }
 
 bool ProductFileExists(const std::string& path) {
     const FileTracker::Stamp stamp = stampOf(path);
-    if (current) current->stamps.push_back(stamp);
+    if (currentTracker) currentTracker->stamps.push_back(stamp);
     return stamp.size >= 0;
 }
 bool ProductFolderExists(const std::string& path) {
@@ -107,9 +107,9 @@ std::string FirstBytes(const std::string& path, size_t count) {
 std::vector<std::string> FilesIn(const std::string& folder, std::string_view extension) {
     std::vector<std::string> names;
     ProductFileExists(folder);
-    const CPLStringList all(VSIReadDir(folder.c_str()));
-    for (int i = 0; i < all.size(); ++i)
-        if (EndsWith(all[i], extension)) names.emplace_back(all[i]);
+    const CPLStringList entries(VSIReadDir(folder.c_str()));
+    for (int i = 0; i < entries.size(); ++i)
+        if (EndsWith(entries[i], extension)) names.emplace_back(entries[i]);
     std::sort(names.begin(), names.end());
     return names;
 }
@@ -132,14 +132,14 @@ std::shared_ptr<pugi::xml_document> ReadProductXml(const std::string& path) {
 std::string PathInside(const std::string& folder, std::string_view from, std::string_view relative) {
     std::vector<std::string> steps;
     std::istringstream parts(std::string(from) + "/" + std::string(relative));
-    const bool isWhole = relative.empty() || relative[0] == '/' || relative.find_first_of("\\:") != relative.npos;
+    const bool isAbsolute = relative.empty() || relative[0] == '/' || relative.find_first_of("\\:") != relative.npos;
     for (std::string step; std::getline(parts, step, '/');) {
         if (step.empty() || step == ".") continue;
         if (step != "..") steps.push_back(step);
         else if (steps.empty()) throw ComError(RASTER_E_OPEN);
         else steps.pop_back();
     }
-    if (isWhole || steps.empty()) throw ComError(RASTER_E_OPEN);
+    if (isAbsolute || steps.empty()) throw ComError(RASTER_E_OPEN);
     std::string path = folder;
     for (const std::string& step : steps) path += "/" + step;
     return path;
@@ -192,7 +192,7 @@ String MakeImageSource(const std::vector<ImageBand>& bands, const std::vector<Ti
         dataset.last_child().attribute("band").set_value(number.c_str());
     }
     if (!dataset) throw ComError(RASTER_E_OPEN);
-    if (isOnMap(dataset) || points.empty()) return String(treeText(dataset).c_str());
+    if (isGeoreferenced(dataset) || points.empty()) return String(treeText(dataset).c_str());
     for (const char* name : {"SRS", "GeoTransform"}) dataset.remove_child(name);
     appendPoints(dataset, points);
     return String(treeText(dataset).c_str());

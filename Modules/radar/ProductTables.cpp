@@ -16,27 +16,27 @@ pugi::xml_node childOf(const pugi::xml_node& node, std::string_view name) {
 }
 
 std::string textOf(const pugi::xml_node& node) {
-    if (const pugi::xml_node only = node.first_child(); !only || (!only.next_sibling() && only.type() != pugi::node_element))
-        return only.value();
+    if (const pugi::xml_node child = node.first_child(); !child || (!child.next_sibling() && child.type() != pugi::node_element))
+        return child.value();
     struct Texts final : pugi::xml_tree_walker {
         bool for_each(pugi::xml_node& part) override {
-            if (part.type() == pugi::node_pcdata || part.type() == pugi::node_cdata) (all += all.empty() ? "" : " ") += part.value();
+            if (part.type() == pugi::node_pcdata || part.type() == pugi::node_cdata) (text += text.empty() ? "" : " ") += part.value();
             return true;
         }
-        std::string all;
+        std::string text;
     } texts;
     pugi::xml_node copy = node;
     copy.traverse(texts);
-    return std::move(texts.all);
+    return std::move(texts.text);
 }
 
 bool find(pugi::xml_node node, std::string_view path, std::string& text) {
     const size_t slash = path.rfind('/');
-    const std::string last(path.substr(slash + 1));
+    const std::string lastStep(path.substr(slash + 1));
     if (slash != path.npos) node = FindElement(node, path.substr(0, slash));
-    if (last == ".") { text = textOf(node); return bool(node); }
-    if (const pugi::xml_node child = last[0] == '@' ? pugi::xml_node() : childOf(node, last)) { text = textOf(child); return true; }
-    const pugi::xml_attribute attribute = node.attribute(last.c_str() + (last[0] == '@'));
+    if (lastStep == ".") { text = textOf(node); return bool(node); }
+    if (const pugi::xml_node child = lastStep[0] == '@' ? pugi::xml_node() : childOf(node, lastStep)) { text = textOf(child); return true; }
+    const pugi::xml_attribute attribute = node.attribute(lastStep.c_str() + (lastStep[0] == '@'));
     text = attribute.value(); return bool(attribute);
 }
 
@@ -116,20 +116,20 @@ RadarRecord MakeRecord(const pugi::xml_node& node, const std::vector<RecordMembe
 }
 
 void WriteText(RadarSupportData& data, const std::wstring& name, RadarProperty::Form form, const std::string& text) {
-    std::string written = text;
+    std::string newText = text;
     if (form == RadarProperty::First) {
-        written.erase(0, written.find_first_not_of(white));
-        written.erase(std::min(written.find_first_of(white), written.size()));
+        newText.erase(0, newText.find_first_not_of(white));
+        newText.erase(std::min(newText.find_first_of(white), newText.size()));
     }
     else if (form == RadarProperty::Whole) {
         if (const double value = numberOf(text); std::abs(value) < 9e15 && text.find_first_of(".eE") != text.npos)
-            written = std::to_string(int64_t(value));
+            newText = std::to_string(int64_t(value));
     }
     else if (form == RadarProperty::Flag) {
         const String flag = String(text.c_str()).Trim().MakeLower();
-        written = flag == L"1" || flag == L"true" ? "true" : flag == L"0" || flag == L"false" ? "false" : text;
+        newText = flag == L"1" || flag == L"true" ? "true" : flag == L"0" || flag == L"false" ? "false" : text;
     }
-    data.SetText(name.c_str(), String(written.c_str()));
+    data.SetText(name.c_str(), String(newText.c_str()));
 }
 
 void WriteRecords(RadarSupportData& data, const std::wstring& name, const pugi::xml_node& list, const char* element, const char* members) {

@@ -185,8 +185,8 @@ constexpr RadarProperty referenceProperties[]{  // imageReferenceAttributes
 void writeCorrections(RadarSupportData& data, const pugi::xml_node& product) {
     const pugi::xml_node processing = FindElement(product, "imageGenerationParameters/sarProcessingInformation");
     for (const char* part : {"TxCorrAmplitude", "TxCorrPhase", "RxCorrAmplitude", "RxCorrPhase"})
-        for (const char* place : {"11", "12", "21", "22"}) {
-            const std::string name = std::string(part) + place;
+        for (const char* index : {"11", "12", "21", "22"}) {
+            const std::string name = std::string(part) + index;
             std::string element = name;
             element[0] = name[0] == 'T' ? 't' : 'r';
             if (FindElement(processing, element)) WriteText(data, L"SAR_Product_" + std::wstring(name.begin(), name.end()), RadarProperty::First, TextAt(processing, element));
@@ -204,9 +204,9 @@ void writeImages(RadarSupportData& data, const pugi::xml_node& scene, const Deli
     for (const pugi::xml_node& image : scene.children("imageAttributes")) nameByAttribute(image, "pole");
     for (const String& pole : polarisations)
         for (const std::string name : {"ipdf", "mean", "sigma"}) {
-            const std::string whole = name + ":" + pole.ToUtf8();
-            members += " " + whole;
-            if (!FindElement(scene, "imageAttributes/" + whole)) members += "=" + name;  // one for all polarisations
+            const std::string fullName = name + ":" + pole.ToUtf8();
+            members += " " + fullName;
+            if (!FindElement(scene, "imageAttributes/" + fullName)) members += "=" + name;  // one for all polarisations
         }
     WriteText(data, L"SAR_Product_NumberOfEntries", RadarProperty::Whole, TextAt(scene, "numberOfEntries"));
     WriteRecords(data, L"SAR_Product_ImageAttributes", scene, "imageAttributes", members.c_str());
@@ -241,8 +241,8 @@ std::vector<ImageBand> bandsOf(const std::string& folder, const pugi::xml_node& 
     std::vector<ImageBand> bands;
     for (const String& pole : polarisations) {
         const std::string name = pole.ToUtf8();
-        const std::string own = TextAt(image, "ipdf:" + name), file = PathInside(folder, "metadata", own.empty() ? TextAt(image, "ipdf") : own);
-        const int32_t streams = isComplex ? 2 : 1, first = own.empty() ? streams * int32_t(bands.size()) + 1 : 1;
+        const std::string path = TextAt(image, "ipdf:" + name), file = PathInside(folder, "metadata", path.empty() ? TextAt(image, "ipdf") : path);
+        const int32_t streams = isComplex ? 2 : 1, first = path.empty() ? streams * int32_t(bands.size()) + 1 : 1;
         bands.push_back({name, file, first, isComplex ? file : std::string(), first + 1});
     }
     return bands;

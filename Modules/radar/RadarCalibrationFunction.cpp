@@ -73,8 +73,8 @@ template <class Calibrator> HRESULT calibrateByTables(IRaster* raster, int32_t t
         RETURN_IF_FAILED(CreateImage(raster, i, &image));
         RETURN_IF_FAILED(calibrator->Calibrate(corner.get(), image.get(), input.get(), output.get()));
     }
-    calibrate = [calibrator](IPnt* topLeft, IRaster* of, IPixelBlock* from, IPixelBlock* to) {
-        return calibrator->Calibrate(topLeft, of, from, to);
+    calibrate = [calibrator](IPnt* topLeft, IRaster* bandImage, IPixelBlock* from, IPixelBlock* to) {
+        return calibrator->Calibrate(topLeft, bandImage, from, to);
     };
     return S_OK;
 }
@@ -86,13 +86,13 @@ double sigmaShare(int32_t quantity, double angle) {
 }
 
 // By one factor, which gives the product's own quantity. The others follow from the incidence angles: one per column, or one for all.
-HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, const std::vector<double>& angles, CalibrateBlock& calibrate) {
+HRESULT calibrateByFactor(double factor, int32_t source, int32_t target, const std::vector<double>& angles, CalibrateBlock& calibrate) {
     if (!std::isfinite(factor) || factor <= 0) return E_FAIL;
     std::vector<double> factors{factor};
-    if (own != wanted) {
+    if (source != target) {
         if (angles.empty() || !std::ranges::all_of(angles, [](double angle) { return angle > 0 && angle < 90; })) return E_NOTIMPL;
         factors.clear();
-        for (const double angle : angles) factors.push_back(factor * sigmaShare(own, angle) / sigmaShare(wanted, angle));
+        for (const double angle : angles) factors.push_back(factor * sigmaShare(source, angle) / sigmaShare(target, angle));
     }
     calibrate = [factors](IPnt* topLeft, IRaster*, IPixelBlock* input, IPixelBlock* output) {
         const PixelPlane from = planeOf(input, 0), to = planeOf(output, 0);
@@ -103,8 +103,8 @@ HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, const std:
         if (!pixels.Open(from.data, from.type, norvAmplitude, to)) return E_NOTIMPL;
         for (int32_t row = 0; row < pixels.rows; ++row)
             pixels.Process(row, [&](int32_t column, size_t count, double* powers) {
-                const double* const byColumn = factors.size() > 1 ? &factors[size_t(left) + size_t(column)] : nullptr;
-                for (size_t i = 0; i < count; ++i) powers[i] *= byColumn ? byColumn[i] : factors[0];
+                const double* const columnFactors = factors.size() > 1 ? &factors[size_t(left) + size_t(column)] : nullptr;
+                for (size_t i = 0; i < count; ++i) powers[i] *= columnFactors ? columnFactors[i] : factors[0];
             });
         return S_OK;
     };
@@ -144,9 +144,9 @@ HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type
     if (mission.BeginsWithNoCase(L"Capella")) {
         constexpr const wchar_t* names[] = {L"beta_nought", L"sigma_nought", L"gamma_nought"};
         const String quantity = textOf(data, L"SAR_Product_Calibration");
-        const auto own = std::ranges::find_if(names, [&](const wchar_t* name) { return quantity.CompareNoCase(name) == 0; });
-        if (own == std::end(names)) return E_NOTIMPL;
-        return calibrateByFactor(factor * factor, int32_t(own - names), type, {ToDouble(textOf(data, L"SAR_Product_IncidenceAngle"))},
+        const auto match = std::ranges::find_if(names, [&](const wchar_t* name) { return quantity.CompareNoCase(name) == 0; });
+        if (match == std::end(names)) return E_NOTIMPL;
+        return calibrateByFactor(factor * factor, int32_t(match - names), type, {ToDouble(textOf(data, L"SAR_Product_IncidenceAngle"))},
                                  calibrate);
     }
     return E_FAIL;
@@ -163,26 +163,26 @@ public:
         RETURN_IF_FAILED(take(selection, helper));
         const HRESULT result = helper->Read(topLeft, nullptr, grid, block);
         const std::lock_guard guard(lock);
-        idle[selection].push_back(std::move(helper));
+        idleHelpers[selection].push_back(std::move(helper));
         return result;
     }
 
 private:
     HRESULT take(const std::vector<int32_t>& selection, ComPtr<IRasterFunctionHelper>& helper) {
         const std::lock_guard guard(lock);
-        if (auto& ready = idle[selection]; !ready.empty()) {
-            helper = std::move(ready.back());
-            ready.pop_back(); return S_OK;
+        if (auto& helpers = idleHelpers[selection]; !helpers.empty()) {
+            helper = std::move(helpers.back());
+            helpers.pop_back(); return S_OK;
         }
-        ComPtr<IRaster> own;
-        RETURN_IF_FAILED(chooseBands(raster.get(), std::vector<double>(selection.begin(), selection.end()), own));
+        ComPtr<IRaster> bandRaster;
+        RETURN_IF_FAILED(chooseBands(raster.get(), std::vector<double>(selection.begin(), selection.end()), bandRaster));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, helper));
-        return helper->BindInput(own.get());
+        return helper->BindInput(bandRaster.get());
     }
 
     const ComPtr<IRaster> raster;
     std::mutex lock;
-    std::map<std::vector<int32_t>, std::vector<ComPtr<IRasterFunctionHelper>>> idle;  // by the bands that they show
+    std::map<std::vector<int32_t>, std::vector<ComPtr<IRasterFunctionHelper>>> idleHelpers;  // by the bands that they show
 };
 
 class RadarCalibrationFunction final : public StoredByClass<RadarCalibrationFunction, PixelFunction, IConcurrentFunction> {
@@ -223,8 +223,8 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     result = raster;
     if (type == norvRadarNone) return S_OK;
     CalibrateBlock calibrate;
-    if (const HRESULT chosen = chooseCalibration(raster.get(), data.get(), type, calibrate); FAILED(chosen))
-        return ChainParamBindError(chosen == E_NOTIMPL ? L"CalibrationType" : L"Raster", chosen, nullptr);
+    if (const HRESULT status = chooseCalibration(raster.get(), data.get(), type, calibrate); FAILED(status))
+        return ChainParamBindError(status == E_NOTIMPL ? L"CalibrationType" : L"Raster", status, nullptr);
     const auto dataset = makeObject<CalibratedRasterDataset>();
     RETURN_IF_FAILED(dataset->Wrap(raster.get(), calibrate));
     return dataset->CreateView(raster.get(), &result);
@@ -234,22 +234,22 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
 HRESULT RadarCalibrationFunction::keepXform(IRasterInfo* info) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterDataset> dataset;
-    ComPtr<IGeodataXform> shown, own;
-    RETURN_IF_FAILED(info->get_GeodataXform(&shown));
-    if (shown && !query<IIdentityXform>(shown)) return S_OK;
+    ComPtr<IGeodataXform> outputXform, datasetXform;
+    RETURN_IF_FAILED(info->get_GeodataXform(&outputXform));
+    if (outputXform && !query<IIdentityXform>(outputXform)) return S_OK;
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
     RETURN_IF_FAILED(query<IRaster2>(input)->get_RasterDataset(&dataset));
-    if (const auto place = query<IGeoDataset2>(dataset)) RETURN_IF_FAILED(place->get_GeodataXform(&own));
-    return own ? info->put_GeodataXform(own.get()) : S_OK;
+    if (const auto geoDataset2 = query<IGeoDataset2>(dataset)) RETURN_IF_FAILED(geoDataset2->get_GeodataXform(&datasetXform));
+    return datasetXform ? info->put_GeodataXform(datasetXform.get()) : S_OK;
 }
 
 HRESULT RadarCalibrationFunction::define(RasterFunctionArguments&, IRasterInfo* info) {
-    rstPixelType pixels = rstPixelUnknown;
+    rstPixelType pixelType = rstPixelUnknown;
     RETURN_IF_FAILED(keepXform(info));
     if (type != norvRadarNone) return DefineRasterKeyProperty(L"Unit"_bstr, Variant(L"Intensity"));
     if (m_keyProperties) m_keyProperties->RemoveProperty(L"Unit"_bstr);
-    RETURN_IF_FAILED(info->get_PixelType(&pixels));
-    if (ConvertComplexPixelType(pixels) != pixels) return S_OK;
+    RETURN_IF_FAILED(info->get_PixelType(&pixelType));
+    if (ConvertComplexPixelType(pixelType) != pixelType) return S_OK;
     RETURN_IF_FAILED(info->put_PixelType(rstPixelF32));
     return RemoveColormapStatsHistograms(info);
 }

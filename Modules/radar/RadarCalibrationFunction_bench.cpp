@@ -26,14 +26,14 @@ void readScene(benchmark::State& state, bool isCalibrated) {
         raster = fullRaster(calibrated.get());
     }
     std::vector<std::pair<ComPtr<IRaster>, ComPtr<IPixelBlock>>> workers(size_t(state.range(0)));
-    for (auto& [own, block] : workers) {
-        check(CloneAs(raster.get(), &own));
-        check(own->CreatePixelBlock(makePnt(columns, strip).get(), &block));
+    for (auto& [workerRaster, block] : workers) {
+        check(CloneAs(raster.get(), &workerRaster));
+        check(workerRaster->CreatePixelBlock(makePnt(columns, strip).get(), &block));
     }
     for (auto _ : state)
         check(runWorkers(rows / strip, int32_t(workers.size()), [&](int64_t item, int32_t worker) {
-            const auto& [own, block] = workers[size_t(worker)];
-            return own->Read(makePnt(0, double(item) * strip).get(), block.get());
+            const auto& [workerRaster, block] = workers[size_t(worker)];
+            return workerRaster->Read(makePnt(0, double(item) * strip).get(), block.get());
         }));
     state.SetItemsProcessed(state.iterations() * columns * rows);
 }

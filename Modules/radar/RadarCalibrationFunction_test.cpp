@@ -55,14 +55,14 @@ TEST(RadarCalibrationFunction, CalibratesInTheImageWhateverTheGrid) {
     EXPECT_EQ(unit.Text(), L"Intensity");
 
     // A part at half the size still uses the gains of its own columns: 6 and 8 of the nearest pixels.
-    const auto place = need<IRasterProps>(raster);
-    check(place->put_Extent(makeEnvelope(4, 0, 8, 2).get()));
-    check(place->put_Width(4));
-    check(place->put_Height(2));
+    const auto props = need<IRasterProps>(raster);
+    check(props->put_Extent(makeEnvelope(4, 0, 8, 2).get()));
+    check(props->put_Width(4));
+    check(props->put_Height(2));
     ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
     EXPECT_EQ(pixels(result.get()), "0.8 0.666667 0.571429 0.5 / 20 16.6667 14.2857 12.5");
-    check(place->put_Width(2));
-    check(place->put_Height(1));
+    check(props->put_Width(2));
+    check(props->put_Height(1));
     ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
     EXPECT_EQ(pixels(result.get()), "16.6667 12.5");
 }
@@ -71,10 +71,10 @@ TEST(RadarCalibrationFunction, HidesWhatItsRasterHides) {
     const Product product(rcmProduct);
     const auto raster = fullRaster(product.dataset.get());
     check(need<IRasterProps>(raster)->put_NoDataValue(Variant(2)));
-    for (const auto& [type, shown] : {std::pair(norvRadarNone, ". / 10"), std::pair(norvRadarSigmaNought, ". / 100")}) {
+    for (const auto& [type, expected] : {std::pair(norvRadarNone, ". / 10"), std::pair(norvRadarSigmaNought, ". / 100")}) {
         ComPtr<IRaster> result;
         ASSERT_EQ(bind(raster, type, &result), S_OK);
-        EXPECT_EQ(pixels(result.get(), 0, 0, 1, 2), shown);
+        EXPECT_EQ(pixels(result.get(), 0, 0, 1, 2), expected);
     }
 }
 
@@ -117,10 +117,10 @@ TEST(RadarCalibrationFunction, TakesTheColumnsOfAnImageThatIsWarped) {
     ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
     EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
     ComPtr<IRasterDataset> dataset;  // still has the georeferencing of the image
-    ComPtr<IGeodataXform> place;
+    ComPtr<IGeodataXform> xform;
     check(need<IRaster2>(result)->get_RasterDataset(&dataset));
-    check(need<IGeoDataset2>(dataset)->get_GeodataXform(&place));
-    EXPECT_TRUE(areEqual(place, mirror));
+    check(need<IGeoDataset2>(dataset)->get_GeodataXform(&xform));
+    EXPECT_TRUE(areEqual(xform, mirror));
 }
 
 // Cells in map coordinates are square, those of the image are not: more columns there than here.

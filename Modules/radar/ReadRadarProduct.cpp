@@ -37,10 +37,10 @@ public:
         return false;
     }
     void Add(const String& name, const RadarImage& image, std::vector<FileTracker::Stamp> files) {
-        constexpr size_t most = 8;
+        constexpr size_t maxProducts = 8;
         const std::lock_guard guard(lock);
         products.push_front({name, copyOf(image), std::move(files)});
-        if (products.size() > most) products.pop_back();
+        if (products.size() > maxProducts) products.pop_back();
     }
 
 private:
@@ -104,24 +104,24 @@ RadarMission FindRadarMission(const String& name) {
 }
 
 HRESULT ReadRadarProduct(const String& name, RadarImage& image) {
-    static KnownProducts& known = *new KnownProducts;  // objects may outlive static ones
+    static KnownProducts& cache = *new KnownProducts;  // objects may outlive static ones
     return guarded([&]() -> HRESULT {
         static constexpr decltype(&ReadRCMProduct) readers[]{nullptr, ReadSentinel1Product, ReadRCMProduct, ReadICEYEProduct,
                                                              ReadCapellaProduct};
         const auto mission = FindRadarMission(name);
         if (mission == RadarMission::None) return S_FALSE;
-        if (known.Find(name, image)) return S_OK;
-        const GuardedFile guarded(HostPath(name));
+        if (cache.Find(name, image)) return S_OK;
+        const GuardedFile fileGuard(HostPath(name));
         FileTracker files;
         const HRESULT result = readers[size_t(mission)](name, image);
         if (result != S_OK) return result;
         std::vector<FileTracker::Stamp> stamps = files.Take();
-        std::set<std::string> listed;
+        std::set<std::string> seenPaths;
         for (const FileTracker::Stamp& stamp : stamps)
-            if (stamp.size > 0 && listed.insert(stamp.path).second) image.files.push_back(String(stamp.path.c_str()));
-        const auto isOpened = [opened = String(HostPath(name).c_str())](const String& file) { return file.Compare(opened) == 0; };
+            if (stamp.size > 0 && seenPaths.insert(stamp.path).second) image.files.push_back(String(stamp.path.c_str()));
+        const auto isOpened = [openedFile = String(HostPath(name).c_str())](const String& file) { return file.Compare(openedFile) == 0; };
         std::stable_partition(image.files.begin(), image.files.end(), isOpened);
-        known.Add(name, image, std::move(stamps));
+        cache.Add(name, image, std::move(stamps));
         return result;
     });
 }

@@ -38,8 +38,8 @@ public:
         return guarded([&]() -> HRESULT {
             ComPtr<IArray> list;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
-            const auto only = makeObject<SensorProductTemplate>(path);
-            RETURN_IF_FAILED(list->Add(query<ISensorProductTemplate>(only).get()));
+            const auto productTemplate = makeObject<SensorProductTemplate>(path);
+            RETURN_IF_FAILED(list->Add(query<ISensorProductTemplate>(productTemplate).get()));
             return list.copyTo(templates);
         });
     }
@@ -86,8 +86,8 @@ public:
     }
 
 private:
-    static HRESULT search(ISensorProductFinderOptions* given, StringArray& paths) {
-        const auto* options = dynamic_cast<const SensorProductFinderOptions*>(given);
+    static HRESULT search(ISensorProductFinderOptions* optionsObject, StringArray& paths) {
+        const auto* options = dynamic_cast<const SensorProductFinderOptions*>(optionsObject);
         if (!options || options->input.IsEmpty()) return E_INVALIDARG;
         std::string input = HostPath(options->input);
         while (input.size() > 1 && input.back() == '/') input.pop_back();

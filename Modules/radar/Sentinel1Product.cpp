@@ -191,11 +191,11 @@ std::vector<Image> imagesOf(const Request& request) {
     }
     std::stable_sort(images.begin(), images.end(), [](const Image& a, const Image& b) { return a.number < b.number; });
     const std::string swath = !request.swath.empty() || images.empty() ? request.swath : images[0].swath;
-    std::set<std::string> seen;
+    std::set<std::string> seenPolarisations;
     std::erase_if(images, [&](const Image& image) {
         return !EQUAL(image.swath.c_str(), swath.c_str())
                || (!request.polarisation.empty() && !EQUAL(image.polarisation.c_str(), request.polarisation.c_str()))
-               || !seen.insert(image.polarisation).second;  // wave mode has many images of one swath
+               || !seenPolarisations.insert(image.polarisation).second;  // wave mode has many images of one swath
     });
     if (images.empty()) throw ComError(RASTER_E_OPEN);
     return images;
@@ -220,16 +220,16 @@ void joinParts(const pugi::xml_node& annotation) {
 
     for (pugi::xml_node record : general.child("downlinkInformationList").children("downlinkInformation")) {
         const double time = secondsOf(TextAt(record, "azimuthTime"));
-        pugi::xml_node nearest;
+        pugi::xml_node nearestNoise;
         double distance = INFINITY;
         for (const pugi::xml_node& noise : general.child("noiseList").children("noise")) {
             const double apart = std::abs(secondsOf(TextAt(noise, "azimuthTime")) - time);
             if (TextAt(noise, "swath") != TextAt(record, "swath") || !(apart < distance)) continue;
-            nearest = noise;
+            nearestNoise = noise;
             distance = apart;
         }
         for (const char* name : {"noisePowerCorrectionFactor", "numberOfNoiseLines"})
-            if (const pugi::xml_node value = nearest.child(name)) record.append_copy(value);
+            if (const pugi::xml_node value = nearestNoise.child(name)) record.append_copy(value);
     }
 }
 
@@ -272,8 +272,8 @@ void writeBand(RadarSupportData& data, const std::string& folder, const Image& i
               TextAt(annotation, "imageAnnotation/imageInformation/numberOfLines"));
     WriteText(data, L"SAR_Product_Cols:" + band, RadarProperty::Whole,
               TextAt(annotation, "imageAnnotation/imageInformation/numberOfSamples"));
-    const std::string place = folder + "/annotation/calibration/";
-    if (const std::string path = place + "calibration-" + image.file + ".xml"; ProductFileExists(path)) {
+    const std::string prefix = folder + "/annotation/calibration/";
+    if (const std::string path = prefix + "calibration-" + image.file + ".xml"; ProductFileExists(path)) {
         const auto document = ReadProductXml(path);
         const pugi::xml_node root = document->document_element(), vectors = root.child("calibrationVectorList");
         checkTable(vectors, "calibrationVector", "pixel", {"betaNought", "sigmaNought", "gamma"});
@@ -282,7 +282,7 @@ void writeBand(RadarSupportData& data, const std::string& folder, const Image& i
         WriteRecords(data, L"SAR_Calibration_CalibrationVectors:" + key, vectors, "calibrationVector",
                      "azimuthTime line pixel betaNought sigmaNought gamma");
     }
-    if (const std::string path = place + "noise-" + image.file + ".xml"; ProductFileExists(path)) {
+    if (const std::string path = prefix + "noise-" + image.file + ".xml"; ProductFileExists(path)) {
         const auto document = ReadProductXml(path);
         const pugi::xml_node root = document->document_element(), ranges = root.child("noiseRangeVectorList"),
                              lines = root.child("noiseAzimuthVectorList");
@@ -322,8 +322,8 @@ HRESULT ReadSentinel1Product(const String& name, RadarImage& image) {
         std::vector<ImageBand> bands;
         std::vector<TiePoint> points;
         std::string polarisations, type, swath;
-        for (const Image& one : images) {
-            const auto document = ReadProductXml(request.folder + "/annotation/" + one.file + ".xml");
+        for (const Image& bandImage : images) {
+            const auto document = ReadProductXml(request.folder + "/annotation/" + bandImage.file + ".xml");
             const pugi::xml_node annotation = document->document_element();
             if (bands.empty()) {
                 type = TextAt(annotation, "adsHeader/productType");
@@ -335,11 +335,11 @@ HRESULT ReadSentinel1Product(const String& name, RadarImage& image) {
                 if (mode.size() == 2 && mode[0] == 'S' && mode[1] >= '1' && mode[1] <= '6') data->SetText(L"SAR_Product_Mode", L"SM");
                 writeManifest(*data, *ReadProductXml(request.folder + "/manifest.safe"));
             }
-            const std::wstring band(String(one.polarisation.c_str()));
+            const std::wstring band(String(bandImage.polarisation.c_str()));
             const std::wstring key = type == "SLC" ? std::wstring(String((swath + "-" + type + "-").c_str())) + band : band;
-            writeBand(*data, request.folder, one, annotation, band, key);
-            polarisations += one.polarisation + " ";
-            bands.push_back({one.polarisation, request.folder + "/measurement/" + one.file + ".tiff"});
+            writeBand(*data, request.folder, bandImage, annotation, band, key);
+            polarisations += bandImage.polarisation + " ";
+            bands.push_back({bandImage.polarisation, request.folder + "/measurement/" + bandImage.file + ".tiff"});
         }
         data->SetText(L"SAR_Product_Polarisations", String(polarisations.c_str()));
         image = {RadarMission::Sentinel1,

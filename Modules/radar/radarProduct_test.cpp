@@ -437,17 +437,17 @@ TEST(CapellaProduct, CarriesItsSupportData) {
 
 // A product of several folders cannot be deleted; one whose files are side by side is deleted as a whole.
 TEST_F(Sentinel1, IsDeletedAsAWholeOrNotAtAll) {
-    const auto filesOf = [](const fs::path& place) {
+    const auto filesOf = [](const fs::path& path) {
         std::string names;
-        for (const auto& entry : std::set<fs::path>(fs::recursive_directory_iterator(place), {})) names += entry.filename().string() + " ";
+        for (const auto& entry : std::set<fs::path>(fs::recursive_directory_iterator(path), {})) names += entry.filename().string() + " ";
         return names;
     };
-    const fs::path beside = folder / "beside";
-    write(beside / "a_extended.json", R"({"collect": {"image": {}}})");
-    write(beside / "a.stac.json", "{}");
-    write(beside / "i.xml", "<Metadata><spec_version>2.1</spec_version><product_file>i.tif</product_file>"
+    const fs::path flatFolder = folder / "beside";
+    write(flatFolder / "a_extended.json", R"({"collect": {"image": {}}})");
+    write(flatFolder / "a.stac.json", "{}");
+    write(flatFolder / "i.xml", "<Metadata><spec_version>2.1</spec_version><product_file>i.tif</product_file>"
                             "<product_level>GRD</product_level></Metadata>");
-    for (const char* name : {"a.tif", "i.tif", "other.tif"}) makeFile(beside / name);
+    for (const char* name : {"a.tif", "i.tif", "other.tif"}) makeFile(flatFolder / name);
     const std::string before = filesOf(folder.path());
     ComPtr<IWorkspace> workspace;
     ASSERT_EQ(RasterUtil::OpenRasterWorkspace(String(folder.path().c_str()), &workspace), S_OK);
@@ -455,7 +455,7 @@ TEST_F(Sentinel1, IsDeletedAsAWholeOrNotAtAll) {
     const struct {
         fs::path name;
         bool goes;
-    } cases[] = {{product, false}, {product / "manifest.safe", false}, {beside / "a.tif", true}, {beside / "i.xml", true}};
+    } cases[] = {{product, false}, {product / "manifest.safe", false}, {flatFolder / "a.tif", true}, {flatFolder / "i.xml", true}};
     for (const auto& [name, goes] : cases)
         for (const bool inWorkspace : {false, true}) {
             if (goes && !fs::exists(name)) continue;
@@ -472,7 +472,7 @@ TEST_F(Sentinel1, IsDeletedAsAWholeOrNotAtAll) {
             EXPECT_EQ(item->Delete(), goes ? S_OK : E_NOTIMPL) << name;
             EXPECT_TRUE(goes || filesOf(folder.path()) == before) << name;
         }
-    EXPECT_EQ(filesOf(beside), "other.tif ");
+    EXPECT_EQ(filesOf(flatFolder), "other.tif ");
 }
 
 TEST_F(Sentinel1, CopiesKeepItsSupportData) {

@@ -35,11 +35,11 @@ WKSPoint PositionGrid::At(int32_t column, int32_t row) const {
     const double fx = double(column - i * step) / step, fy = double(row - j * step) / step;
     const int32_t right = columns > 1 ? 1 : 0, below = rows > 1 ? columns : 0;
     const WKSPoint* node = &nodes[size_t(j) * size_t(columns) + size_t(i)];
-    const auto between = [&](double WKSPoint::* axis) {
+    const auto interpolate = [&](double WKSPoint::* axis) {
         const double upper = node[0].*axis + (node[right].*axis - node[0].*axis) * fx;
         return upper + (node[below].*axis + (node[below + right].*axis - node[below].*axis) * fx - upper) * fy;
     };
-    return {between(&WKSPoint::x), between(&WKSPoint::y)};
+    return {interpolate(&WKSPoint::x), interpolate(&WKSPoint::y)};
 }
 
 PIXEL_LOOP void PositionGrid::Row(int32_t row, int32_t firstColumn, int32_t count, double* x, double* y) const {
@@ -63,7 +63,7 @@ PIXEL_LOOP void PositionGrid::Row(int32_t row, int32_t firstColumn, int32_t coun
 WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
     WKSEnvelope box;
     double xmin = INFINITY, ymin = INFINITY, xmax = -INFINITY, ymax = -INFINITY;
-    const auto look = [&](int32_t column, int32_t row) {
+    const auto addPoint = [&](int32_t column, int32_t row) {
         const WKSPoint point = At(column, row);
         if (!std::isfinite(point.x) || !std::isfinite(point.y)) return;
         xmin = std::min(xmin, point.x), xmax = std::max(xmax, point.x);
@@ -75,7 +75,7 @@ WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
         for (int32_t at = (first / step + 1) * step; at < first + count - 1; at += step) use(at);
         use(first + count - 1);
     };
-    visit(part.row, part.rows, [&](int32_t row) { visit(part.column, part.columns, [&](int32_t column) { look(column, row); }); });
+    visit(part.row, part.rows, [&](int32_t row) { visit(part.column, part.columns, [&](int32_t column) { addPoint(column, row); }); });
     if (xmin <= xmax) box = {xmin, ymin, xmax, ymax};
     return box;
 }
@@ -120,11 +120,11 @@ struct Sampling {
         block = level == 0 ? source.block : StorageBlock();
         isStorageKnown = block.width > 0;
         if (!isStorageKnown) block = {grid.width, 1};  // most files are stored in rows
-        // `few` pixels fit into the processor's cache, and memory of many MB is returned to the system after each window. But storage
+        // `minWindow` pixels fit into the processor's cache, and memory of many MB is returned to the system after each window. But storage
         // blocks that a window cuts are decoded again for the next one.
-        constexpr double many = 1 << 24, maxBytes = 1 << 24;
-        const double few = std::min(double(1 << 21), maxBytes / (double(targets.size()) * bytesPerPixel(pixelTypeOf(targets[0]))));
-        largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, few, many) : many;
+        constexpr double maxWindow = 1 << 24, maxBytes = 1 << 24;
+        const double minWindow = std::min(double(1 << 21), maxBytes / (double(targets.size()) * bytesPerPixel(pixelTypeOf(targets[0]))));
+        largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, minWindow, maxWindow) : maxWindow;
         for (const rstResamplingTypes method : methods) {
             marginX = std::max(marginX, samplingMargin(method, cellWidth / grid.cellWidth));
             marginY = std::max(marginY, samplingMargin(method, cellHeight / grid.cellHeight));
@@ -168,17 +168,17 @@ struct Sampling {
     double costOf(const BlockPart& part) const {
         const Window window = windowOf(part);
         if (window.size() == 0) return 0;
-        const auto touched = [](int32_t first, int32_t end, int32_t size) { return double((end - 1) / size - first / size + 1) * size; };
-        return touched(window.left, window.right, block.width) * touched(window.top, window.bottom, block.height) + window.size();
+        const auto blockSpan = [](int32_t first, int32_t end, int32_t size) { return double((end - 1) / size - first / size + 1) * size; };
+        return blockSpan(window.left, window.right, block.width) * blockSpan(window.top, window.bottom, block.height) + window.size();
     }
 
     // Whether most of the window lies between the block's rows, in storage blocks that need not be decoded.
     bool areRowsApart(const BlockPart& part, const Window& window) const {
         if (!isStorageKnown || window.bottom - window.top < 2 * part.rows) return false;
-        const double most = costOf(part) / 2;
+        const double limit = costOf(part) / 2;
         double cost = 0;
-        for (int32_t row = part.row; row < part.row + part.rows && cost < most; ++row) cost += costOf({part.column, row, part.columns, 1});
-        return cost < most;
+        for (int32_t row = part.row; row < part.row + part.rows && cost < limit; ++row) cost += costOf({part.column, row, part.columns, 1});
+        return cost < limit;
     }
 
     HRESULT runRows(const BlockPart& part) {
@@ -212,12 +212,12 @@ struct Sampling {
         }
         constexpr int32_t stripe = 16;  // rows, counted from the block's first one: no two stripes share a byte of a mask
         constexpr int64_t manyPixels = 1 << 19;  // more than a map tile: callers read tiles in parallel
-        const int32_t first = part.row / stripe, end = part.row + part.rows;
+        const int32_t firstStripe = part.row / stripe, endRow = part.row + part.rows;
         const int32_t workers = int64_t(part.rows) * part.columns < manyPixels ? 1 : usefulWorkers();
         const ScopedOperation untracked(nullptr);  // the caller's tracker may only be usable on its own thread
-        return runWorkers((end - 1) / stripe + 1 - first, workers, [&](int64_t item, int32_t) {
-            const int32_t start = (first + int32_t(item)) * stripe, top = std::max(start, part.row);
-            fillRows({part.column, top, part.columns, std::min(start + stripe, end) - top}, area, planes);
+        return runWorkers((endRow - 1) / stripe + 1 - firstStripe, workers, [&](int64_t item, int32_t) {
+            const int32_t start = (firstStripe + int32_t(item)) * stripe, top = std::max(start, part.row);
+            fillRows({part.column, top, part.columns, std::min(start + stripe, endRow) - top}, area, planes);
             return S_OK;
         });
     }
@@ -246,10 +246,10 @@ HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, d
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(block->get_PixelType(0, &type));
     // Interpolates in the wider of the two types: heights read as floating point keep their fractions, narrow pixels are converted once.
-    const rstPixelType work = type <= rstPixelF64 && source.type <= rstPixelF64 ? MaxPixelType(type, source.type) : type;
+    const rstPixelType workType = type <= rstPixelF64 && source.type <= rstPixelF64 ? MaxPixelType(type, source.type) : type;
     ComPtr<IPixelBlock> target = block;
-    if (bytesPerPixel(work) != bytesPerPixel(type) || (work != type && work > rstPixelU8))
-        RETURN_IF_FAILED(makeBlock(int32_t(methods.size()), positions.width, positions.height, work, target));
+    if (bytesPerPixel(workType) != bytesPerPixel(type) || (workType != type && workType > rstPixelU8))
+        RETURN_IF_FAILED(makeBlock(int32_t(methods.size()), positions.width, positions.height, workType, target));
 
     Sampling sampling{source, positions, cellWidth, cellHeight, methods, chooseLevel(source, cellWidth, cellHeight, methods)};
     for (size_t i = 0; i < methods.size(); ++i) {

@@ -43,7 +43,7 @@ struct IComputedPixels : IUnknown {
     static constexpr GUID iid = "{B7C52E0A-3D7E-4C1B-9A55-60E4F1D8A723}"_guid;
     // Provides access to the pixels of a raster's bands, and the extent of their cells. xform transforms from the coordinates of that
     // extent to the raster's map coordinates. S_FALSE: there are no better cells than the dataset's own.
-    virtual HRESULT GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
+    virtual HRESULT GetNativePixels(IRaster* raster, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
 };
 
 // The pixel type for creating a block like this plane; it includes the number of values per pixel.

@@ -4,12 +4,12 @@
 
 inline namespace tessarin {
 
-String uniqueBandName(const String& given, int32_t index, std::set<std::wstring>& taken) {
+String uniqueBandName(const String& requestedName, int32_t index, std::set<std::wstring>& usedNames) {
     const String number = String().Format(L"%d", index + 1);
-    String name = given;
-    if (given.IsEmpty()) name = L"Band_" + number;
-    else if (taken.contains(static_cast<const wchar_t*>(given))) name = given + L"_" + number;
-    taken.insert(static_cast<const wchar_t*>(name));
+    String name = requestedName;
+    if (requestedName.IsEmpty()) name = L"Band_" + number;
+    else if (usedNames.contains(static_cast<const wchar_t*>(requestedName))) name = requestedName + L"_" + number;
+    usedNames.insert(static_cast<const wchar_t*>(name));
     return name;
 }
 
@@ -32,8 +32,8 @@ HRESULT DatasetBand::copyAs(BSTR format, BSTR copyName, IWorkspace* workspace, I
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(CreateDefaultRaster(&raster));
     RETURN_IF_FAILED(ShowStoredPixels(this, raster.get()));
-    const auto saving = query<ISaveAs>(raster);
-    RETURN_IF_FAILED(saving ? saving->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED);
+    const auto saver = query<ISaveAs>(raster);
+    RETURN_IF_FAILED(saver ? saver->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED);
     rasterobject::copyXform(lock.copy(geodataXform).get(), *copy);
     return S_OK;
 }

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 // The name of a dataset's next band: "Band_" and its number if none is given, otherwise the given name, followed by the number if another
 // band already has that name.
-String uniqueBandName(const String& given, int32_t index, std::set<std::wstring>& taken);
+String uniqueBandName(const String& requestedName, int32_t index, std::set<std::wstring>& usedNames);
 
 // A band that belongs to a dataset, which provides its format and complete name. It can be copied by itself, but not deleted or renamed.
 class DatasetBand : public Implements<BasicRasterBand, IRasterBandEdit> {

@@ -43,9 +43,9 @@ public:
     HRESULT Next(IRaster** result) override {
         RETURN_IF_FAILED(answer(nullptr, result));
         if (!raster) return E_UNEXPECTED;
-        const HRESULT made = make(next, result);
-        if (made == S_OK) ++next;
-        return made;
+        const HRESULT status = make(next, result);
+        if (status == S_OK) ++next;
+        return status;
     }
     HRESULT get_Rasters(IArray** rasters) override {
         RETURN_IF_FAILED(answer(nullptr, rasters));
@@ -66,7 +66,7 @@ public:
 private:
     HRESULT make(int32_t index, IRaster** result) {
         ComPtr<IMultidimensionalDefinition> definition;
-        if (const HRESULT found = raster->get_Slice(index, &definition); found != S_OK) return found;
+        if (const HRESULT status = raster->get_Slice(index, &definition); status != S_OK) return status;
         ComPtr<IClone> copy;
         RETURN_IF_FAILED(query<IClone>(raster)->Clone(&copy));
         const auto slice = query<IMultidimensionalRaster>(copy);

@@ -33,24 +33,24 @@ const RegisterClass<ExternalRaster> registration{CLSID_GeneralRaster, L"GeneralR
 
 HRESULT ExternalRaster::locateBand(IRasterBand* band, BandGrid& grid) {
     const auto props = query<IRasterProps>(band);
-    const auto place = query<IGeoDataset2>(band);
+    const auto geoDataset = query<IGeoDataset2>(band);
     grid.pixels = query<IRawPixels>(band);
-    if (!props || !place || !grid.pixels) return E_NOINTERFACE;
+    if (!props || !geoDataset || !grid.pixels) return E_NOINTERFACE;
     if (!extent || width < 1 || height < 1) return E_PENDING;
     ComPtr<IEnvelope> box;
-    WKSEnvelope native, own;
-    RETURN_IF_FAILED(place->get_NativeExtent(&box));
+    WKSEnvelope bandBox, rasterBox;
+    RETURN_IF_FAILED(geoDataset->get_NativeExtent(&box));
     RETURN_IF_FAILED(props->get_Width(&grid.columns));
     RETURN_IF_FAILED(props->get_Height(&grid.rows));
     RETURN_IF_FAILED(props->get_PixelType(&grid.type));
     if (!box || grid.columns < 1 || grid.rows < 1) return E_PENDING;
-    box->QueryWKSEnvelope(&native);
-    extent->QueryWKSEnvelope(&own);
-    const double nativeWidth = (native.xmax - native.xmin) / grid.columns, nativeHeight = (native.ymax - native.ymin) / grid.rows;
-    grid.left = (own.xmin - native.xmin) / nativeWidth;
-    grid.top = (native.ymax - own.ymax) / nativeHeight;
-    grid.cellWidth = (own.xmax - own.xmin) / width / nativeWidth;
-    grid.cellHeight = (own.ymax - own.ymin) / height / nativeHeight;
+    box->QueryWKSEnvelope(&bandBox);
+    extent->QueryWKSEnvelope(&rasterBox);
+    const double nativeWidth = (bandBox.xmax - bandBox.xmin) / grid.columns, nativeHeight = (bandBox.ymax - bandBox.ymin) / grid.rows;
+    grid.left = (rasterBox.xmin - bandBox.xmin) / nativeWidth;
+    grid.top = (bandBox.ymax - rasterBox.ymax) / nativeHeight;
+    grid.cellWidth = (rasterBox.xmax - rasterBox.xmin) / width / nativeWidth;
+    grid.cellHeight = (rasterBox.ymax - rasterBox.ymin) / height / nativeHeight;
     return S_OK;
 }
 
@@ -70,11 +70,11 @@ HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
                                       corner->PutCoords(column, row);
                                       return grid.pixels->Read(corner.get(), window);
                                   }};
-        rstRepresentationType kind = rstRepresentationContinuous;
-        VARIANT_BOOL colors = VARIANT_FALSE;
-        bands[i]->get_RepresentationType(&kind);
-        bands[i]->HasColormap(&colors);
-        const rstResamplingTypes method = methodFor(resampleMethod, kind == rstRepresentationThematic || colors);
+        rstRepresentationType representation = rstRepresentationContinuous;
+        VARIANT_BOOL hasColors = VARIANT_FALSE;
+        bands[i]->get_RepresentationType(&representation);
+        bands[i]->HasColormap(&hasColors);
+        const rstResamplingTypes method = methodFor(resampleMethod, representation == rstRepresentationThematic || hasColors);
         ComPtr<IPixelBlock> plane;
         RETURN_IF_FAILED(makeBlock(1, target.width, target.height, pixelTypeOf(target), plane));
         const auto positions = PositionGrid::Affine(target.width, target.height, grid.left + x * grid.cellWidth,
@@ -90,13 +90,13 @@ HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
     if (!topLeft || !block) return E_INVALIDARG;
     double x = 0, y = 0;
     topLeft->QueryCoords(&x, &y);
-    const auto near = [](double a, double b) { return std::fabs(a - b) <= 0.05; };
+    const auto isNear = [](double a, double b) { return std::fabs(a - b) <= 0.05; };
     std::vector<BandGrid> grids(static_cast<size_t>(bands.Count()));
     for (size_t i = 0; i < grids.size(); ++i) {
         RETURN_IF_FAILED(locateBand(bands[int32_t(i)].get(), grids[i]));
         const BandGrid& grid = grids[i];
-        if (!near(grid.cellWidth * width, width) || !near(grid.cellHeight * height, height) || !near(grid.left, std::round(grid.left))
-            || !near(grid.top, std::round(grid.top)))
+        if (!isNear(grid.cellWidth * width, width) || !isNear(grid.cellHeight * height, height) || !isNear(grid.left, std::round(grid.left))
+            || !isNear(grid.top, std::round(grid.top)))
             return E_INVALIDARG;
     }
     for (size_t i = 0; i < grids.size(); ++i) {

@@ -14,9 +14,9 @@ std::string attributeOf(const GDALMDArray& array, const char* name) {
 }
 
 std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension) {
-    const auto named = dimension.GetIndexingVariable();
-    const bool isAlong = named && named->GetDimensionCount() == 1 && named->GetDimensions()[0]->GetFullName() == dimension.GetFullName();
-    return isAlong ? named : nullptr;
+    const auto array = dimension.GetIndexingVariable();
+    const bool isAlong = array && array->GetDimensionCount() == 1 && array->GetDimensions()[0]->GetFullName() == dimension.GetFullName();
+    return isAlong ? array : nullptr;
 }
 
 static bool hasPositions(const GDALMDArray* axis) {  // otherwise each pixel has its own, or there are only names
@@ -66,37 +66,37 @@ double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
 
 }
 
-FileAxes::FileAxes(const std::vector<Array>& arrays) : all(arrays) {
-    std::ranges::copy_if(all, std::back_inserter(latitudes), [](const Array& array) { return areLatitudes(*array); });
-    std::set<std::string> named;
-    for (const Array& array : all)
+FileAxes::FileAxes(const std::vector<Array>& arrays) : allArrays(arrays) {
+    std::ranges::copy_if(allArrays, std::back_inserter(latitudes), [](const Array& array) { return areLatitudes(*array); });
+    std::set<std::string> referencedNames;
+    for (const Array& array : allArrays)
         for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
             std::istringstream names(attributeOf(*array, role));
-            for (std::string name; names >> name;) named.insert(name);
+            for (std::string name; names >> name;) referencedNames.insert(name);
         }
-    helpers = named;
-    for (const Array& array : all)
+    helpers = referencedNames;
+    for (const Array& array : allArrays)
         for (const auto& dimension : array->GetDimensions()) {
-            const auto [place, isNew] = axes.try_emplace(dimension->GetFullName());
-            if (isNew) place->second = findAxis(*dimension, named);
-            if (place->second.positions) helpers.insert(place->second.positions->GetName());
+            const auto [entry, isNew] = axes.try_emplace(dimension->GetFullName());
+            if (isNew) entry->second = findAxis(*dimension, referencedNames);
+            if (entry->second.positions) helpers.insert(entry->second.positions->GetName());
         }
 }
 
 // In Zarr, GDAL finds positions only under the name of their dimension, and in netCDF it may return other arrays instead.
-FileAxes::Axis FileAxes::findAxis(const GDALDimension& dimension, const std::set<std::string>& named) const {
-    if (const Array own = positionsAlong(dimension)) return {own, dimension.GetType()};
-    std::vector<Array> along;
-    std::ranges::copy_if(all, std::back_inserter(along), [&](const Array& array) {
+FileAxes::Axis FileAxes::findAxis(const GDALDimension& dimension, const std::set<std::string>& referencedNames) const {
+    if (const Array positions = positionsAlong(dimension)) return {positions, dimension.GetType()};
+    std::vector<Array> candidates;
+    std::ranges::copy_if(allArrays, std::back_inserter(candidates), [&](const Array& array) {
         return hasPositions(array.get()) && isSame(*array->GetDimensions()[0], dimension)
-               && (named.contains(array->GetName()) || !attributeOf(*array, "axis").empty());
+               && (referencedNames.contains(array->GetName()) || !attributeOf(*array, "axis").empty());
     });
-    return {along.size() == 1 ? along[0] : nullptr, ""};
+    return {candidates.size() == 1 ? candidates[0] : nullptr, ""};
 }
 
 FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
-    const Array stored = PositionsOf(dimension);
-    return stored ? stored->GetUnscaled() : nullptr;
+    const Array positions = PositionsOf(dimension);
+    return positions ? positions->GetUnscaled() : nullptr;
 }
 
 // Columns and rows are identified by the types of their positions (such as longitudes and latitudes), else by an array with a latitude for
@@ -105,13 +105,13 @@ FileAxes::Array FileAxes::Unpacked(const GDALDimension& dimension) const {
 FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
     Grid grid{dimensions.size() - 1, dimensions.size() - 2};
-    const auto indexOf = [&](const GDALDimension& wanted) {
-        return size_t(std::ranges::find_if(dimensions, [&](const auto& one) { return isSame(*one, wanted); }) - dimensions.begin());
+    const auto indexOf = [&](const GDALDimension& dimension) {
+        return size_t(std::ranges::find_if(dimensions, [&](const auto& other) { return isSame(*other, dimension); }) - dimensions.begin());
     };
-    for (const Array& one : latitudes) {
-        const auto& own = one->GetDimensions();
-        if (own.size() < 2) continue;
-        const size_t rows = indexOf(*own[own.size() - 2]), columns = indexOf(*own.back());
+    for (const Array& latitudeArray : latitudes) {
+        const auto& latitudeDimensions = latitudeArray->GetDimensions();
+        if (latitudeDimensions.size() < 2) continue;
+        const size_t rows = indexOf(*latitudeDimensions[latitudeDimensions.size() - 2]), columns = indexOf(*latitudeDimensions.back());
         if (std::max(rows, columns) >= dimensions.size()) continue;
         grid = {std::max(rows, columns), std::min(rows, columns), true};  // the array of latitudes may be transposed
         break;
@@ -138,22 +138,22 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     const bool endsWithTime = !grid.isSection && !grid.isMap && grid.x > 1 && isNamed(grid.x, "time");
     if (endsWithTime && (areNamed(grid.x - 1, grid.y - 1) || areNamed(grid.y - 1, grid.x - 1))) --grid.x, --grid.y;
     if (grid.x == grid.y) grid.x = grid.y > 0 ? grid.y - 1 : grid.y + 1;
-    const Array across = PositionsOf(*dimensions[grid.x]), down = PositionsOf(*dimensions[grid.y]);
-    grid.hasAxes = across && down;
-    grid.isPlain = grid.hasAxes && !grid.isSection && across->GetUnit() == down->GetUnit() && attributeOf(*down, "positive").empty();
+    const Array xAxis = PositionsOf(*dimensions[grid.x]), yAxis = PositionsOf(*dimensions[grid.y]);
+    grid.hasAxes = xAxis && yAxis;
+    grid.isPlain = grid.hasAxes && !grid.isSection && xAxis->GetUnit() == yAxis->GetUnit() && attributeOf(*yAxis, "positive").empty();
     if (grid.isPlain && !hasColumns && areNamed(grid.y, grid.x)) std::swap(grid.x, grid.y);
     return grid;
 }
 
 // In Zarr, GDAL only finds spatial references in its own format: others are stored as WKT in the array that "grid_mapping" names.
 std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& array) const {
-    if (const auto known = array.GetSpatialRef()) return known;
+    if (const auto spatialReference = array.GetSpatialRef()) return spatialReference;
     const std::string name = attributeOf(array, "grid_mapping");
-    const auto mapping = std::ranges::find_if(all, [&](const Array& one) { return one->GetName() == name; });
+    const auto mapping = std::ranges::find_if(allArrays, [&](const Array& candidate) { return candidate->GetName() == name; });
     const auto reference = std::make_shared<OGRSpatialReference>();
     reference->SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     for (const char* const item : {"crs_wkt", "spatial_ref"})
-        if (mapping != all.end() && reference->importFromWkt(attributeOf(**mapping, item).c_str()) == OGRERR_NONE) return reference;
+        if (mapping != allArrays.end() && reference->importFromWkt(attributeOf(**mapping, item).c_str()) == OGRERR_NONE) return reference;
     return nullptr;
 }
 
@@ -161,11 +161,11 @@ std::shared_ptr<OGRSpatialReference> FileAxes::ReferenceOf(const GDALMDArray& ar
 bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& size) const {
     const Array position = PositionsOf(dimension);
     const std::string name = position && dimension.GetSize() == 1 ? attributeOf(*position, "bounds") : "";
-    const auto limits = std::ranges::find_if(all, [&](const Array& array) { return array->GetName() == name; });
-    if (limits == all.end() || (*limits)->GetTotalElementsCount() != 2) return false;
+    const auto limits = std::ranges::find_if(allArrays, [&](const Array& array) { return array->GetName() == name; });
+    if (limits == allArrays.end() || (*limits)->GetTotalElementsCount() != 2) return false;
     const std::vector<GUInt64> start((*limits)->GetDimensionCount());
     std::vector<size_t> count;
-    for (const auto& own : (*limits)->GetDimensions()) count.push_back(size_t(own->GetSize()));
+    for (const auto& boundsDimension : (*limits)->GetDimensions()) count.push_back(size_t(boundsDimension->GetSize()));
     double ends[2]{};
     (*limits)->Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), ends);
     centre = (ends[0] + ends[1]) / 2, size = ends[1] - ends[0];
@@ -175,44 +175,44 @@ bool FileAxes::findCell(const GDALDimension& dimension, double& centre, double& 
 // Longitudes may restart at 0 in Greenwich, or at -180 at the date line: 360 degrees are subtracted from those before.
 bool FileAxes::FindGeoTransform(const GDALMDArray& array, size_t x, size_t y, double* geo, Centres& centres) const {
     const auto& dimensions = array.GetDimensions();
-    const Array axis = Unpacked(*dimensions[x]), rows = Unpacked(*dimensions[y]);
+    const Array xAxis = Unpacked(*dimensions[x]), yAxis = Unpacked(*dimensions[y]);
     double left = 0, width = 0, top = 0, height = 0;
-    if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
-    std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get()), latitudes = valuesOf(*dimensions[y], rows.get());
-    if (!findSteps(latitudes, top, height) && !findCell(*dimensions[y], top, height)) return false;
-    if (!findSteps(longitudes, left, width) && !findCell(*dimensions[x], left, width)) {
-        const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
-        if (last == longitudes.end()) return false;
-        std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
-        if (!findSteps(longitudes, left, width)) return false;
+    if (!hasPositions(xAxis.get()) || !hasPositions(yAxis.get())) return false;
+    std::vector<double> columnCentres = valuesOf(*dimensions[x], xAxis.get()), rowCentres = valuesOf(*dimensions[y], yAxis.get());
+    if (!findSteps(rowCentres, top, height) && !findCell(*dimensions[y], top, height)) return false;
+    if (!findSteps(columnCentres, left, width) && !findCell(*dimensions[x], left, width)) {
+        const auto last = std::adjacent_find(columnCentres.begin(), columnCentres.end(), std::greater<>());
+        if (last == columnCentres.end()) return false;
+        std::for_each(columnCentres.begin(), last + 1, [](double& longitude) { longitude -= 360; });
+        if (!findSteps(columnCentres, left, width)) return false;
     }
     const auto reference = ReferenceOf(array);
-    const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
-    const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
-    std::copy_n(found, 6, geo);
-    for (double& longitude : longitudes) longitude *= across;
-    for (double& latitude : latitudes) latitude *= down;
-    centres = {std::move(longitudes), std::move(latitudes)};
+    const double xFactor = unitOf(*xAxis, reference.get()), yFactor = unitOf(*yAxis, reference.get());
+    const double geoTransform[] = {(left - width / 2) * xFactor, width * xFactor, 0, (top - height / 2) * yFactor, 0, height * yFactor};
+    std::copy_n(geoTransform, 6, geo);
+    for (double& centre : columnCentres) centre *= xFactor;
+    for (double& centre : rowCentres) centre *= yFactor;
+    centres = {std::move(columnCentres), std::move(rowCentres)};
     return true;
 }
 
 // If each pixel has a latitude, the middle column is used: corners may be off the globe.
 bool FileAxes::IsBottomUp(const GDALDimension& rows) {
-    const auto [place, isNew] = areBottomUp.try_emplace(rows.GetFullName());
+    const auto [entry, isNew] = areBottomUp.try_emplace(rows.GetFullName());
     for (size_t i = 0; isNew && i < latitudes.size(); ++i) {
-        std::string column = "[";
+        std::string view = "[";
         for (const auto& dimension : latitudes[i]->GetDimensions())
-            column += (isSame(*dimension, rows) ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
-        column.back() = ']';
-        const Array axis = latitudes[i]->GetUnscaled()->GetView(column);
+            view += (isSame(*dimension, rows) ? ":" : std::to_string(dimension->GetSize() / 2)) + ",";
+        view.back() = ']';
+        const Array axis = latitudes[i]->GetUnscaled()->GetView(view);
         if (!hasPositions(axis.get())) continue;
         std::vector<double> values = valuesOf(rows, axis.get());
         std::erase_if(values, [](double latitude) { return !(std::fabs(latitude) <= 90); });
         if (values.empty()) continue;
-        place->second = values.front() < values.back();
+        entry->second = values.front() < values.back();
         break;
     }
-    return place->second;
+    return entry->second;
 }
 
 }

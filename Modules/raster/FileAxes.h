@@ -45,10 +45,10 @@ private:
         Array positions;
         std::string kind;  // as reported by GDAL
     };
-    Axis findAxis(const GDALDimension& dimension, const std::set<std::string>& named) const;
+    Axis findAxis(const GDALDimension& dimension, const std::set<std::string>& referencedNames) const;
     bool findCell(const GDALDimension& dimension, double& centre, double& size) const;
 
-    const std::vector<Array> all;
+    const std::vector<Array> allArrays;
     std::vector<Array> latitudes;
     std::set<std::string> helpers;
     std::map<std::string, Axis> axes;  // by dimension; cached because GDAL searches all variables for each

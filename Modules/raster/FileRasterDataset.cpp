@@ -24,30 +24,30 @@ namespace {
 
 bool isAddress(const String& path) { return path.BeginsWithNoCase(L"http://") || path.BeginsWithNoCase(L"https://"); }
 
-String pathIn(IWorkspace* place, BSTR name) {
+String pathIn(IWorkspace* workspace, BSTR name) {
     BString folder;
-    if (!place || !PathIsRelativeW(name) || FAILED(place->get_PathName(&folder)) || folder.IsEmpty()) return String(name);
+    if (!workspace || !PathIsRelativeW(name) || FAILED(workspace->get_PathName(&folder)) || folder.IsEmpty()) return String(name);
     FileSystemPath path(folder);
     path.AppendFile(name);
     return path.Text();
 }
 
 // The path that GDAL opens for a web address, or for a path that contains the connection file of an object store.
-HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& store) {
-    object = path;
+HRESULT objectPath(const String& path, String& gdalPath, cloud::StoreSettingsPtr& store) {
+    gdalPath = path;
     if (path.FindNoCase(L".ywq") < 0 && !isAddress(path)) return S_OK;
     ComPtr<ICloudStoreConnector> connector;
     ComPtr<IUnknown> storage;
-    BString first, second, third, root;
+    BString part1, part2, part3, root;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_CloudStoreConnector, connector));
-    if (const HRESULT opened = connector->Open(BString(path), 0); FAILED(opened))
-        return opened == DATASET_E_MISSING ? S_OK : opened;  // only named like one
+    if (const HRESULT status = connector->Open(BString(path), 0); FAILED(status))
+        return status == DATASET_E_MISSING ? S_OK : status;  // only named like one
     RETURN_IF_FAILED(connector->get_Storage(&storage));
-    RETURN_IF_FAILED(connector->get_Part1(&first));
-    RETURN_IF_FAILED(connector->get_Part2(&second));
-    RETURN_IF_FAILED(connector->get_Part3(&third));
+    RETURN_IF_FAILED(connector->get_Part1(&part1));
+    RETURN_IF_FAILED(connector->get_Part2(&part2));
+    RETURN_IF_FAILED(connector->get_Part3(&part3));
     if (const auto cloud = query<IRasterCloudStorage>(storage)) RETURN_IF_FAILED(cloud->get_Root(&root));
-    object = String(second) + String(root) + String(first) + String(third);
+    gdalPath = String(part2) + String(root) + String(part1) + String(part3);
     cloud::Connection connection;
     BString file;
     if (connector->get_ConnectionPath(&file) == S_OK && !String(file).IsEmpty() && SUCCEEDED(cloud::readConnection(file, connection)))
@@ -86,14 +86,14 @@ bool FileRasterDataset::supports(const GUID& iid) const {
 
 // Opening
 
-HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
+HRESULT FileRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
     return guarded([&]() -> HRESULT {
         if (!datasetName || !*datasetName) return E_INVALIDARG;
         Close();
-        workspace = place;
-        String path = pathIn(place, datasetName);
+        workspace = owner;
+        String path = pathIn(owner, datasetName);
         // Web addresses and names of subdatasets are used unchanged. A file in the current folder is neither.
-        if (place && String(datasetName).Find(L':') > 2 && !FileExists(path) && !FileExists(datasetName)) path = datasetName;
+        if (owner && String(datasetName).Find(L':') > 2 && !FileExists(path) && !FileExists(datasetName)) path = datasetName;
         std::string reason;
         const FailedReads failedReads;
         if (const HRESULT result = openFile(path, reason); FAILED(result) || failedReads) {
@@ -122,9 +122,9 @@ HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
         auto* copy = static_cast<GByte*>(VSIMalloc(size_t(last) + 1));
         if (!copy) return E_OUTOFMEMORY;
         std::memcpy(copy, data, size_t(last) + 1);
-        VSILFILE* held = VSIFileFromMemBuffer(name.c_str(), copy, vsi_l_offset(last) + 1, TRUE);
-        if (!held) return E_FAIL;
-        VSIFCloseL(held);
+        VSILFILE* memoryFile = VSIFileFromMemBuffer(name.c_str(), copy, vsi_l_offset(last) + 1, TRUE);
+        if (!memoryFile) return E_FAIL;
+        VSIFCloseL(memoryFile);
         if (FAILED(Open(nullptr, BString(String(name.c_str()))))) {
             VSIUnlink(name.c_str());
             return E_FAIL;
@@ -135,16 +135,16 @@ HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
 }
 
 HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
-    String object;
+    String gdalPath;
     std::string part;
     cloud::StoreSettingsPtr settings;
-    RETURN_IF_FAILED(objectPath(path, object, settings));
-    const cloud::StoreScope inStore(settings);
+    RETURN_IF_FAILED(objectPath(path, gdalPath, settings));
+    const cloud::StoreScope storeScope(settings);
     RadarImage radar;
-    RETURN_IF_FAILED(ReadRadarProduct(object, radar));
-    if (radar.supportData) object = radar.source;
+    RETURN_IF_FAILED(ReadRadarProduct(gdalPath, radar));
+    if (radar.supportData) gdalPath = radar.source;
     productFiles = radar.files;
-    RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
+    RETURN_IF_FAILED(GdalFile::Open(gdalPath, CPLStringList(), file, reason));
     file->Inspect([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
         // HDF4 only returns the whole list.
@@ -166,15 +166,15 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         format = L"TIFF";  // of its images; copies get it too
         for (const auto& [key, value] :
              {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
-            if (!value.IsEmpty()) toldProperties.emplace_back(key, Variant(value));
-        BString band;  // the dataset's name distinguishes the images of a larger product
-        if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band)))
-            name = BString(String(name) + L"-" + String(band));
+            if (!value.IsEmpty()) radarProperties.emplace_back(key, Variant(value));
+        BString bandName;  // the dataset's name distinguishes the images of a larger product
+        if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&bandName)))
+            name = BString(String(name) + L"-" + String(bandName));
     } else if (supportData) {  // of a saved copy: the tables of complex Sentinel-1 images depend on these two
         Variant swath, productType;
         supportData->GetProperty(L"SAR_Product_Swath"_bstr, swath.Out());  // no other mission has it
         supportData->GetProperty(L"SAR_Product_ProductType"_bstr, productType.Out());
-        if (swath.IsText()) toldProperties = {{L"Swath"_bstr, swath}, {L"Product Type"_bstr, productType}};
+        if (swath.IsText()) radarProperties = {{L"Swath"_bstr, swath}, {L"Product Type"_bstr, productType}};
     }
     file->Join(this);  // from now on, other users of the file make this one store its changes, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
@@ -182,16 +182,16 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
 }
 
 void FileRasterDataset::setName(const String& path) {
-    const FileSystemPath full(path);
-    const bool plain = full.Exists() && String(path).Find(L"/vsi") != 0;
+    const FileSystemPath fullPath(path);
+    const bool isOnDisk = fullPath.Exists() && String(path).Find(L"/vsi") != 0;
     completeName = BString(path);
-    ownFolder = full.GetPath(false);
-    name = browseName = BString(plain ? full.GetFile() : path);
+    ownFolder = fullPath.GetPath(false);
+    name = browseName = BString(isOnDisk ? fullPath.GetFile() : path);
 }
 
 HRESULT FileRasterDataset::describe(std::string& reason) {
     std::vector<BandDescription> descriptions;
-    Georeferencing place;
+    Georeferencing georeferencing;
     int32_t columns = 0, rows = 0;
     std::vector<std::optional<double>> noData;
     RETURN_IF_FAILED(file->Inspect([&](GDALDataset& dataset) -> HRESULT {
@@ -203,7 +203,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             BandDescription description;
             description.type = file->PixelType();
             const char* text = band->GetDescription();
-            if (const char* own = band->GetMetadataItem("Name", ownDomain)) text = own;
+            if (const char* storedName = band->GetMetadataItem("Name", ownDomain)) text = storedName;
             if (!*text) text = band->GetMetadataItem("POLARISATION");
             if (!text) text = band->GetMetadataItem("POLARIZATION");
             if (!text && band->GetColorInterpretation() == GCI_AlphaBand) text = "Alpha";
@@ -233,7 +233,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             reason = "its position is not a finite number, or its cell size is invalid";
             return RASTER_E_OPEN;
         }
-        return readGeoreferencing(dataset, place);
+        return readGeoreferencing(dataset, georeferencing);
     }));
     file->SetNoData(noData);
     pyramidLevel = file->LevelCount();
@@ -241,15 +241,15 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     store = file;
     SetBands(descriptions);
     lookForTable();
-    return SetGrid(columns, rows, place.xform.get(), place.native);
+    return SetGrid(columns, rows, georeferencing.xform.get(), georeferencing.native);
 }
 
 // Strips of a few rows are read together.
 void FileRasterDataset::readBlockSize(GDALDataset& dataset) {
-    constexpr int32_t fewest = 128;
+    constexpr int32_t minRows = 128;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
-    if (blockWidth == dataset.GetRasterXSize() && blockHeight < fewest)
-        blockHeight = std::min(dataset.GetRasterYSize(), ((fewest - 1) / blockHeight + 1) * blockHeight);
+    if (blockWidth == dataset.GetRasterXSize() && blockHeight < minRows)
+        blockHeight = std::min(dataset.GetRasterYSize(), ((minRows - 1) / blockHeight + 1) * blockHeight);
 }
 
 rstResamplingTypes FileRasterDataset::pyramidMethodOf(GDALDataset& dataset) {
@@ -261,7 +261,7 @@ rstResamplingTypes FileRasterDataset::pyramidMethodOf(GDALDataset& dataset) {
 
 // Creating
 
-HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+HRESULT FileRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
                                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType pixels,
                                   ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
     return guarded([&]() -> HRESULT {
@@ -275,10 +275,10 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         if (!target) return refuseFormat(datasetFormat);
         if (target->writing == GdalFormat::Never) return E_NOTIMPL;
         if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
-        if (const char* reason = whyNotBands(*target, bandNumber)) return reportFailure(E_INVALIDARG, pathIn(place, datasetName), reason);
+        if (const char* reason = whyNotBands(*target, bandNumber)) return reportFailure(E_INVALIDARG, pathIn(owner, datasetName), reason);
         Close();
-        workspace = place;
-        const String path = pathIn(place, datasetName);
+        workspace = owner;
+        const String path = pathIn(owner, datasetName);
         GdalFile::NewFile description{path,
                                       target,
                                       columns,
@@ -332,14 +332,14 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
         if (!file) return E_PENDING;
         const FilteredRaster::PixelChange change;
         file->StoreChangesOfUsers(this);  // first: others may delete statistics that are older than those stored below
-        const HRESULT stored = storeAll(), flushed = file->Flush();
+        const HRESULT status = storeAll(), flushStatus = file->Flush();
         {
             std::lock_guard guard(lock);
             pyramidLevel = slices ? 0 : file->LevelCount();
         }
         lookForTable();
         refreshMetadata();
-        return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
+        return FAILED(flushStatus) ? reportFailure(flushStatus, completeName) : FAILED(status) ? reportFailure(status, completeName) : S_OK;
     });
 }
 
@@ -351,8 +351,8 @@ HRESULT FileRasterDataset::CommitBands() {
     return explainWriteFailure(result);
 }
 
-HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
-    return guarded([&] { return explainWriteFailure(StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block)); });
+HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* raster, int32_t mode, IPixelBlock* block) {
+    return guarded([&] { return explainWriteFailure(StoredRasterDataset::WriteRasterBlock(topLeft, raster, mode, block)); });
 }
 
 HRESULT FileRasterDataset::explainWriteFailure(HRESULT result) const {
@@ -363,11 +363,11 @@ HRESULT FileRasterDataset::explainWriteFailure(HRESULT result) const {
 
 HRESULT FileRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
-        HRESULT stored = S_OK;
+        HRESULT status = S_OK;
         if (file) {
-            const HRESULT status = guarded([this] { return storeAll(); });
-            stored = file->Leave(this);
-            if (status == STG_E_MEDIUMFULL && SUCCEEDED(stored)) stored = status;
+            const HRESULT metadataStatus = guarded([this] { return storeAll(); });
+            status = file->Leave(this);
+            if (metadataStatus == STG_E_MEDIUMFULL && SUCCEEDED(status)) status = metadataStatus;
         }
         ResetState();
         file.reset();
@@ -380,11 +380,11 @@ HRESULT FileRasterDataset::Close() {
         }
         supportData.reset();
         productFiles.clear();
-        toldProperties.clear();
+        radarProperties.clear();
         hasTable = canTakeSupportData = false;
         storedSupportData = String();
         if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
-        return stored;
+        return status;
     });
 }
 
@@ -392,10 +392,10 @@ HRESULT FileRasterDataset::Reopen() {
     return guarded([&]() -> HRESULT {
         if (file) return S_OK;
         if (completeName.IsEmpty()) return E_UNEXPECTED;
-        const ComPtr<IWorkspace> place = workspace;
+        const ComPtr<IWorkspace> savedWorkspace = workspace;
         const BString path = completeName;
         RETURN_IF_FAILED(Open(nullptr, path));
-        workspace = place;
+        workspace = savedWorkspace;
         return S_OK;
     });
 }
@@ -422,9 +422,9 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
             level = std::max(level, file->FindLevel(30));  // rebuilds all existing ones
         }
         if (level > 30) return E_INVALIDARG;
-        const bool thematic = std::any_of(storedBands.begin(), storedBands.end(),
-                                          [](StoredRasterBand* band) { return band->IsThematic(); });
-        method = methodFor(method, thematic);
+        const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(),
+                                            [](StoredRasterBand* band) { return band->IsThematic(); });
+        method = methodFor(method, isThematic);
         CPLStringList options;
         if (compressionType == norvCompressionJPEG || compressionType == norvCompressionJPEGYCbCr) {
             options.SetNameValue("COMPRESS_OVERVIEW", pixelType == rstPixelU8 ? "JPEG" : "DEFLATE");
@@ -432,8 +432,8 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         }
         else if (compressionType != norvCompressionNone || compression != L"None") options.SetNameValue("COMPRESS_OVERVIEW", "DEFLATE");
         storeAll();
-        const HRESULT built = file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk());
-        if (FAILED(built)) return reportFailure(built, completeName);
+        const HRESULT status = file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk());
+        if (FAILED(status)) return reportFailure(status, completeName);
         refreshMetadata();
         std::lock_guard guard(lock);
         pyramidLevel = file->LevelCount();
@@ -451,11 +451,11 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
         storeAll();
         ComPtr<IStringArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
-        for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
-        for (const String& one : productFiles) {
-            RETURN_IF_FAILED(list->Add(BString(one)));
-            for (const std::string& beside : RasterFiles::SideCars(one.ToUtf8()))
-                RETURN_IF_FAILED(list->Add(BString(String(beside.c_str()))));
+        for (const std::string& path : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(path.c_str()))));
+        for (const String& productFile : productFiles) {
+            RETURN_IF_FAILED(list->Add(BString(productFile)));
+            for (const std::string& sideCar : RasterFiles::SideCars(productFile.ToUtf8()))
+                RETURN_IF_FAILED(list->Add(BString(String(sideCar.c_str()))));
         }
         refreshMetadata();
         *files = list.detach();
@@ -467,10 +467,10 @@ HRESULT FileRasterDataset::get_FullName(IName** fullName) {
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(answer(nullptr, fullName));
         const FileSystemPath path(pathBeside(BString(FileSystemPath(completeName).GetFile())));
-        const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
-        const auto folder = workspaces::makeWorkspaceName(plain ? ownFolder : workspaces::FolderPath(), CLSID_RasterWorkspaceFactory);
+        const bool isOnDisk = path.Exists() && String(completeName).Find(L"/vsi") != 0;
+        const auto folder = workspaces::makeWorkspaceName(isOnDisk ? ownFolder : workspaces::FolderPath(), CLSID_RasterWorkspaceFactory);
         const auto result = makeObject<RasterDatasetName>();
-        result->put_Name(plain ? BString(path.GetFile()) : completeName);
+        result->put_Name(isOnDisk ? BString(path.GetFile()) : completeName);
         result->putref_WorkspaceName(folder.get());
         *fullName = ComPtr<IName>(result).detach();
         return S_OK;
@@ -485,11 +485,11 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
         if (target) target->get_Type(&kind);
         const bool isForFolder = file && copyName && folder && kind == norvWorkspaceFolder;
         const String path = isForFolder ? pathIn(target, copyName) : String();
-        const GdalFormat* const wanted = formatOfName(path);
+        const GdalFormat* const output = formatOfName(path);
         int32_t count = 0;  // of slices
-        if (const auto described = query<IMultidimensionalInfo3>(lock.copy(info))) described->get_RasterCount(&count);
-        const bool isOther = wanted && wanted != formatOfName(completeName) && format != wanted->name && count < 2;
-        if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(BString(path), nullptr, BString(wanted->name), copy);
+        if (const auto info3 = query<IMultidimensionalInfo3>(lock.copy(info))) info3->get_RasterCount(&count);
+        const bool isOther = output && output != formatOfName(completeName) && format != output->name && count < 2;
+        if (isOther) return FileSystemPath(path).Exists() ? DATASET_E_EXISTS : SaveAs(BString(path), nullptr, BString(output->name), copy);
         if (!isForFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk())
             return count < 2 ? StoredRasterDataset::Copy(copyName, target, copy)
                              : reportFailure(E_NOTIMPL, completeName, "only the first of its slices would be copied. Save each slice, or "
@@ -514,7 +514,7 @@ HRESULT FileRasterDataset::CanDelete(VARIANT_BOOL* can) {
 bool FileRasterDataset::isOneFolder() const {
     const auto folderOf = [](const String& path) { return std::filesystem::path(HostPath(path)).parent_path(); };
     return std::all_of(productFiles.begin(), productFiles.end(),
-                       [&](const String& one) { return folderOf(one) == folderOf(String(completeName)); });
+                       [&](const String& productFile) { return folderOf(productFile) == folderOf(String(completeName)); });
 }
 
 HRESULT FileRasterDataset::Delete() {

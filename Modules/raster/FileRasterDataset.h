@@ -19,8 +19,8 @@ public:
 
     // IRasterDatasetInit, IGdalDataset
     using StoredRasterDataset::Create;
-    HRESULT Open(IWorkspace* place, BSTR datasetName) override;
-    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+    HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
+    HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
                    double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference,
                    VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     HRESULT Open(BSTR path, int32_t options) override;
@@ -42,7 +42,7 @@ public:
         return file && file->IsBlank() ? PutNoDataValue(value) : StoredRasterDataset::AlterNoDataValue(value);
     }
     HRESULT CommitBands() override;
-    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
+    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* raster, int32_t mode, IPixelBlock* block) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT GetProperty(BSTR key, VARIANT* value) override;
@@ -106,10 +106,10 @@ private:
     void restoreChanges(DatasetChanges&& changes);  // marks them as changed again: they could not be stored
     // Read and change the metadata: in the file or its side-car, for multidimensional data always in the latter.
     HRESULT inspect(const std::function<HRESULT(GDALDataset&)>& work);
-    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
+    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage);
     void inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
-    std::recursive_mutex storing;  // if another object opens the file, its thread stores the changes of this object
+    std::recursive_mutex storeMutex;  // if another object opens the file, its thread stores the changes of this object
     String pathBeside(BSTR otherName) const;
     HRESULT moveTo(BSTR otherName, HRESULT (GdalFile::*move)(const String&));
     bool isOneFolder() const;
@@ -128,7 +128,7 @@ private:
     workspaces::FolderPath ownFolder;  // the folder of completeName
     std::atomic<int64_t> writesSeen = 0;  // number of writes by other processes when this object last read the file
     String compression, bytesName, storedSupportData;
-    std::vector<std::pair<BString, Variant>> toldProperties;  // from radar data; properties that were set take precedence
+    std::vector<std::pair<BString, Variant>> radarProperties;  // from radar data; properties that were set take precedence
     bool hasTable = false, canTakeSupportData = false;
     ComPtr<IRadarSupportData> supportData;
     std::vector<String> productFiles;  // of a radar product, whose image GDAL opens as a VRT document

@@ -29,12 +29,12 @@ ComPtr<IPropertySet> setOf(char** items) {
 // Scale and offset of a band, which GDAL stores itself, if one of them was set.
 std::optional<std::pair<double, double>> changedPacking(const DatasetChanges& changes, int32_t band) {
     const auto& names = changes.propertyNames;
-    const bool isWhole = names.Has(RasterDB::c_name_BandProperties, PropertyChanges::ofDataset);
-    if (!isWhole && !names.Has(RasterDB::c_name_Scale, band) && !names.Has(RasterDB::c_name_Offset, band)) return {};
+    const bool isListChanged = names.Has(RasterDB::c_name_BandProperties, PropertyChanges::ofDataset);
+    if (!isListChanged && !names.Has(RasterDB::c_name_Scale, band) && !names.Has(RasterDB::c_name_Offset, band)) return {};
     Variant scale, offset;
-    if (const auto own = propertiesOfBand(changes.properties.get(), band, false)) {
-        own->GetProperty(BString(RasterDB::c_name_Scale), scale.Out());
-        own->GetProperty(BString(RasterDB::c_name_Offset), offset.Out());
+    if (const auto properties = propertiesOfBand(changes.properties.get(), band, false)) {
+        properties->GetProperty(BString(RasterDB::c_name_Scale), scale.Out());
+        properties->GetProperty(BString(RasterDB::c_name_Offset), offset.Out());
     }
     return std::pair(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0);
 }
@@ -42,9 +42,9 @@ std::optional<std::pair<double, double>> changedPacking(const DatasetChanges& ch
 // The file may still contain a unit that was removed: an empty one hides it.
 void hideUnit(const DatasetChanges& changes, GDALRasterBand& band) {
     const BString name(RasterDB::c_name_Units);
-    const auto own = propertiesOfBand(changes.properties.get(), band.GetBand() - 1, false);
+    const auto properties = propertiesOfBand(changes.properties.get(), band.GetBand() - 1, false);
     Variant unit;
-    if (own && own->GetProperty(name, unit.Out()) != S_OK && *band.GetUnitType()) own->SetProperty(name, Variant(L""));
+    if (properties && properties->GetProperty(name, unit.Out()) != S_OK && *band.GetUnitType()) properties->SetProperty(name, Variant(L""));
 }
 
 }
@@ -53,14 +53,14 @@ HRESULT FileRasterDataset::inspect(const std::function<HRESULT(GDALDataset&)>& w
     return slices && !slices->isImage ? file->InspectSideCar(sliceShape(), work) : file->Inspect(work);
 }
 
-HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {
-    return slices ? file->AlterSideCar(sliceShape(), work) : file->Alter(work, keeping);
+HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage) {
+    return slices ? file->AlterSideCar(sliceShape(), work) : file->Alter(work, storage);
 }
 
 // Other threads may have held the locks, and do not exist here.
 void FileRasterDataset::ResetAfterFork() {
     new (&lock) ObjectLock;
-    new (&storing) std::recursive_mutex;
+    new (&storeMutex) std::recursive_mutex;
     for (StoredRasterBand* band : storedBands) band->ResetAfterFork();
     hasChanges = canTakeSupportData = false;
     changedProperties = {};
@@ -77,15 +77,15 @@ void FileRasterDataset::inspectBand(int32_t band, const std::function<void(GDALR
 }
 
 void FileRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
-    inspectBand(band, [&](GDALRasterBand* own) { statistics = readStatistics(own); });
+    inspectBand(band, [&](GDALRasterBand* gdalBand) { statistics = readStatistics(gdalBand); });
 }
 
 void FileRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
-    inspectBand(band, [&](GDALRasterBand* own) { histogram = readHistogram(own); });
+    inspectBand(band, [&](GDALRasterBand* gdalBand) { histogram = readHistogram(gdalBand); });
 }
 
 void FileRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
-    inspectBand(band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
+    inspectBand(band, [&](GDALRasterBand* gdalBand) { colormap = readColormap(gdalBand); });
 }
 
 HRESULT FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
@@ -108,17 +108,17 @@ DatasetChanges FileRasterDataset::takeChanges() {
     DatasetChanges changes;
     changes.type = pixelType;
     for (StoredRasterBand* band : storedBands) {
-        BandChanges& own = changes.bands.emplace_back();
-        own.flags = band->TakeChanges();
+        BandChanges& entry = changes.bands.emplace_back();
+        entry.flags = band->TakeChanges();
         BString bandName;
-        if (own.flags & StoredRasterBand::NameChange && SUCCEEDED(band->get_Bandname(&bandName))) own.name = String(bandName);
+        if (entry.flags & StoredRasterBand::NameChange && SUCCEEDED(band->get_Bandname(&bandName))) entry.name = String(bandName);
         if (!band->HasPendingEdits()) {  // only visible here: statistics in the file are then deleted, not replaced
-            if (own.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&own.statistics);
-            if (own.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&own.histogram);
+            if (entry.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&entry.statistics);
+            if (entry.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&entry.histogram);
         }
-        if (own.flags & StoredRasterBand::ColormapChange) band->get_Colormap(&own.colormap);
-        band->get_RepresentationType(&own.representation);
-        if (const Variant value = band->StoredNoData(); value.IsNumeric()) own.noData = double(value);
+        if (entry.flags & StoredRasterBand::ColormapChange) band->get_Colormap(&entry.colormap);
+        band->get_RepresentationType(&entry.representation);
+        if (const Variant value = band->StoredNoData(); value.IsNumeric()) entry.noData = double(value);
     }
     std::lock_guard guard(lock);
     changes.propertyNames = std::exchange(changedProperties, {});
@@ -145,17 +145,17 @@ std::vector<Variant> FileRasterDataset::storedNoData(GDALDataset& dataset) const
 
 void FileRasterDataset::refreshMetadata() {
     const uint64_t version = MetadataVersion();
-    std::vector<Variant> stored(storedBands.size());
+    std::vector<Variant> noData(storedBands.size());
     bool isWritten = false;
-    const HRESULT looked = inspect([&](GDALDataset& dataset) -> HRESULT {
-        if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
-        stored = storedNoData(dataset);
+    const HRESULT status = inspect([&](GDALDataset& dataset) -> HRESULT {
+        if (size_t(dataset.GetRasterCount()) < noData.size()) return E_FAIL;
+        noData = storedNoData(dataset);
         const int64_t writes = file->WritesSeen();
         isWritten = writesSeen.exchange(writes) != writes;
         return S_OK;
     });
-    if (FAILED(looked)) return;
-    AdoptMetadata(stored, version);
+    if (FAILED(status)) return;
+    AdoptMetadata(noData, version);
     if (isWritten)
         for (StoredRasterBand* band : storedBands) band->DiscardOutdatedStatistics();
     passNoDataToFile();
@@ -181,17 +181,17 @@ void FileRasterDataset::restoreChanges(DatasetChanges&& changes) {
 
 // What could not be stored is tried again with the next changes.
 HRESULT FileRasterDataset::storeAll() {
-    const std::lock_guard alone(storing);
+    const std::lock_guard storeGuard(storeMutex);
     const MetadataUpdate update(*this);
-    const HRESULT slicesStored = slices ? storeSlices() : S_OK;
+    const HRESULT slicesStatus = slices ? storeSlices() : S_OK;
     {
         std::lock_guard guard(lock);
-        if (!file || (!std::exchange(hasChanges, false) && !canTakeSupportData)) return slicesStored;
+        if (!file || (!std::exchange(hasChanges, false) && !canTakeSupportData)) return slicesStatus;
     }
     DatasetChanges changes = takeChanges();
-    if (changes.IsEmpty()) return slicesStored;
+    if (changes.IsEmpty()) return slicesStatus;
     bool hidesOthers = false;
-    const HRESULT stored = guarded([&] {
+    const HRESULT status = guarded([&] {
         return alter(
             [&](GDALDataset& dataset) {
                 hidesOthers = changes.Compare(storedNoData(dataset), file->CountWritesOfOthers() != writesSeen);
@@ -199,17 +199,17 @@ HRESULT FileRasterDataset::storeAll() {
             },
             changes.Storage());
     });
-    if (SUCCEEDED(stored)) {
+    if (SUCCEEDED(status)) {
         if (hidesOthers) rebuildLevels();
         if (changes.supportData) storedSupportData = *changes.supportData;
-        return slicesStored;
+        return slicesStatus;
     }
     // Computing statistics succeeds even if they cannot be stored.
-    const bool isOnlyMeasured = changes.HasOnlyStatistics() && stored == STG_E_ACCESSDENIED;
+    const bool isOnlyMeasured = changes.HasOnlyStatistics() && status == STG_E_ACCESSDENIED;
     restoreChanges(std::move(changes));
-    if (isOnlyMeasured) return slicesStored;
+    if (isOnlyMeasured) return slicesStatus;
     put_Changed(VARIANT_TRUE);
-    return FAILED(slicesStored) ? slicesStored : stored;
+    return FAILED(slicesStatus) ? slicesStatus : status;
 }
 
 // Rebuilds the pyramid after a change of NoData values: averaged levels include pixels that are missing now.
@@ -217,9 +217,9 @@ void FileRasterDataset::rebuildLevels() {
     int32_t levels = 0;
     rstResamplingTypes method = rstResampleUnknown;
     inspect([&](GDALDataset& dataset) {
-        FilePixels now;  // other processes may build them, too
-        now.Describe(dataset);
-        levels = now.FindLevel(30);
+        FilePixels pixels;  // other processes may build them, too
+        pixels.Describe(dataset);
+        levels = pixels.FindLevel(30);
         method = pyramidMethodOf(dataset);
         return S_OK;
     });
@@ -231,29 +231,29 @@ void FileRasterDataset::rebuildLevels() {
 
 HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     std::lock_guard guard(lock);
-    const bool fresh = !propertySet;
+    const bool isFresh = !propertySet;
     RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
-    if (!fresh || !file) return S_OK;
-    for (const auto& [name, value] : toldProperties) (*properties)->SetProperty(name, value);
-    std::string stored;
+    if (!isFresh || !file) return S_OK;
+    for (const auto& [name, value] : radarProperties) (*properties)->SetProperty(name, value);
+    std::string propertyText;
     struct Meaning { double scale, offset; String units; GDALColorInterp color; };
     std::vector<Meaning> meanings;  // of the bands
     inspect([&](GDALDataset& dataset) {
         const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
         for (GDALRasterBand* band : dataset.GetBands())
             meanings.push_back({band->GetScale(), band->GetOffset(), String(band->GetUnitType()), band->GetColorInterpretation()});
-        stored = text ? text : ""; return S_OK;
+        propertyText = text ? text : ""; return S_OK;
     });
     const auto putMeanings = [&] {
         const bool isUsual = pixelType == rstPixelU8 && !meanings.empty() && meanings[0].color == GCI_RedBand;  // default for 3 bands
         for (size_t i = 0; i < std::min(meanings.size(), storedBands.size()); ++i) {
             const auto& [scale, offset, units, color] = meanings[i];
             const auto put = [&](const wchar_t* key, const Variant& value, bool isNewest) {
-                ComPtr<IPropertySet> ofBand;
-                Variant own;
-                if (bandProperties(int32_t(i), ofBand, true) != S_OK) return;
-                if (isNewest || ofBand->GetProperty(BString(key), own.Out()) != S_OK) ofBand->SetProperty(BString(key), value);
-                else if (own == Variant(L"")) ofBand->RemoveProperty(BString(key));
+                ComPtr<IPropertySet> bandSet;
+                Variant storedValue;
+                if (bandProperties(int32_t(i), bandSet, true) != S_OK) return;
+                if (isNewest || bandSet->GetProperty(BString(key), storedValue.Out()) != S_OK) bandSet->SetProperty(BString(key), value);
+                else if (storedValue == Variant(L"")) bandSet->RemoveProperty(BString(key));
             };
             if (scale != 1 || offset != 0)
                 put(RasterDB::c_name_Scale, Variant(scale), true), put(RasterDB::c_name_Offset, Variant(offset), true);
@@ -263,8 +263,8 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
         }
         return S_OK;
     };
-    if (const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
-        RETURN_IF_FAILED(EachNamedValue(own.get(), [&](BSTR name, const Variant& value) {
+    if (const auto keyProperties = query<IPropertySet>(loadFromText(propertyText.empty() ? nullptr : propertyText.c_str())))
+        RETURN_IF_FAILED(EachNamedValue(keyProperties.get(), [&](BSTR name, const Variant& value) {
             return (*properties)->SetProperty(name, value);
         }));
     return putMeanings();
@@ -272,25 +272,25 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
 
 // Properties that were set take precedence over the metadata items of an image.
 HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
-    const HRESULT found = StoredRasterDataset::GetProperty(key, value);
-    if (found == S_OK || !file || !value || !key) return found;
+    const HRESULT result = StoredRasterDataset::GetProperty(key, value);
+    if (result == S_OK || !file || !value || !key) return result;
     const String name(key);
     const bool isThermal = name.BeginsWithNoCase(L"FLIR:"), isPacketItem = name.BeginsWithNoCase(L"XMP:"),
                isHeaderItem = name.BeginsWithNoCase(L"NITF_");
     std::string packet;
     String text;
-    bool has = false;
+    bool hasItem = false;
     file->Inspect([&](GDALDataset& dataset) {
         if (isThermal || isHeaderItem || name.BeginsWithNoCase(L"EXIF_")) {
             const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : isHeaderItem ? "" : "EXIF");
-            const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
-            if (stored) text = String(stored), has = true;
-        } else if (CSLConstList stored = isPacketItem ? dataset.GetMetadata("xml:XMP") : nullptr; stored && *stored)
-            packet = *stored;
+            const char* tag = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
+            if (tag) text = String(tag), hasItem = true;
+        } else if (CSLConstList packets = isPacketItem ? dataset.GetMetadata("xml:XMP") : nullptr; packets && *packets)
+            packet = *packets;
         return S_OK;
     });
-    if (!packet.empty()) has = findPacketItem(packet, name.Mid(4), text);
-    if (!has) return found;
+    if (!packet.empty()) hasItem = findPacketItem(packet, name.Mid(4), text);
+    if (!hasItem) return result;
     *value = Variant(text).Detach();
     return S_OK;
 }
@@ -340,27 +340,27 @@ HRESULT FileRasterDataset::GetVAT(ITable** table) {
 HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
     return guarded([&]() -> HRESULT {
         if (!CanVAT() || !file) return E_NOTIMPL;
-        ComPtr<ITable> old;
-        GetVAT(&old);
-        if (table && sameObject(table, old.get())) return S_OK;
+        ComPtr<ITable> oldTable;
+        GetVAT(&oldTable);
+        if (table && sameObject(table, oldTable.get())) return S_OK;
         BString tableName, folderPath;
         ComPtr<IWorkspace> folder;
         RETURN_IF_FAILED(CreateAttributeTableName(&tableName, &folder));
         RETURN_IF_FAILED(folder->get_PathName(&folderPath));
         if (table) {
-            const String work = String(tableName) + L".new";
+            const String newName = String(tableName) + L".new";
             const auto pathOf = [&](const String& file) { return ExactHostPath(AppendFile(folderPath, file)); };
-            const auto removeWork = [&] { for (const wchar_t* ending : {L".cpg", L".dbf"}) VSIUnlink(pathOf(work + ending).c_str()); };
-            removeWork();  // of a process that was killed
-            RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
+            const auto removeFiles = [&] { for (const wchar_t* ending : {L".cpg", L".dbf"}) VSIUnlink(pathOf(newName + ending).c_str()); };
+            removeFiles();  // of a process that was killed
+            RETURN_IF_FAILED(::CopyVAT(table, newName, L"", folder.get(), nullptr, true));
             for (const wchar_t* ending : {L".cpg", L".dbf"}) {
-                const std::string from = pathOf(work + ending), to = pathOf(String(tableName) + ending);
+                const std::string from = pathOf(newName + ending), to = pathOf(String(tableName) + ending);
                 if (RenameOver(from, to) || !FileSystemPath(String(from.c_str())).IsFile()) continue;
-                removeWork();
+                removeFiles();
                 return reportFailure(STG_E_ACCESSDENIED, String(to.c_str()));
             }
         }
-        else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());
+        else if (const auto dataset = query<IDataset>(oldTable)) RETURN_IF_FAILED(dataset->Delete());
         std::lock_guard guard(lock);
         closeAttributeTable();
         hasTable = table != nullptr;

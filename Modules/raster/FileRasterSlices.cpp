@@ -11,10 +11,10 @@ inline namespace tessarin {
 // HDF5 files can contain anything, and searching all of it takes as long as opening one. False: no dimension is identified by latitudes.
 static bool mayHoldMap(GdalFile& file) {
     std::string image;
-    bool may = false;
+    bool result = false;
     file.Inspect([&](GDALDataset& dataset) {
         const CSLConstList items = dataset.GetMetadata();
-        may = std::any_of(items, items + CSLCount(items), [&](const std::string& item) {  // Grid_lat_units=degrees_north
+        result = std::any_of(items, items + CSLCount(items), [&](const std::string& item) {  // Grid_lat_units=degrees_north
             const size_t end = item.find("_units=");
             if (end == item.npos || !isLatitudeUnit(item.c_str() + end + std::strlen("_units="))) return false;
             return EQUAL(CSLFetchNameValueDef(items, (item.substr(0, end) + "_CLASS").c_str(), ""), "DIMENSION_SCALE");
@@ -23,52 +23,52 @@ static bool mayHoldMap(GdalFile& file) {
         return S_OK;
     });
     const size_t start = image.rfind("\"://");  // HDF5:"file"://image if there is only one: then GDAL reports nothing about other arrays
-    if (start == image.npos) return may;
+    if (start == image.npos) return result;
     H5E_BEGIN_TRY {
-        const hid_t opened = H5Fopen(file.Name().ToUtf8().c_str(), H5F_ACC_RDONLY, H5P_DEFAULT),
-                    array = H5Dopen2(opened, image.c_str() + start + 3, H5P_DEFAULT);
-        may = H5Aexists(array, "DIMENSION_LIST") > 0;
+        const hid_t hdfFile = H5Fopen(file.Name().ToUtf8().c_str(), H5F_ACC_RDONLY, H5P_DEFAULT),
+                    array = H5Dopen2(hdfFile, image.c_str() + start + 3, H5P_DEFAULT);
+        result = H5Aexists(array, "DIMENSION_LIST") > 0;
         H5Dclose(array);
-        H5Fclose(opened);
+        H5Fclose(hdfFile);
     } H5E_END_TRY
-    return may;
+    return result;
 }
 
 bool FileRasterDataset::opensSlices(const String& path) const {
-    const char* wanted = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
+    const char* option = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
     const auto isPart = [&](const wchar_t* start) { return path.Find(start) == 0; };
-    if ((wanted && !CPLTestBool(wanted)) || isPart(L"NETCDF:") || isPart(L"ZARR:") || isPart(L"HDF5:")) return false;
-    const GdalFormat* const known = findGdalFormat(format);
-    return known ? known->traits.hasVariables : format.Find(L"HDF5") == 0 && mayHoldMap(*file);
+    if ((option && !CPLTestBool(option)) || isPart(L"NETCDF:") || isPart(L"ZARR:") || isPart(L"HDF5:")) return false;
+    const GdalFormat* const gdalFormat = findGdalFormat(format);
+    return gdalFormat ? gdalFormat->traits.hasVariables : format.Find(L"HDF5") == 0 && mayHoldMap(*file);
 }
 
 HRESULT FileRasterDataset::describeSlices() {
     slices->MakeInfo(info);
     if (!info) return E_FAIL;
-    std::string stored;
+    std::string infoText;
     BandDescription band{String(), slices->type, slices->noData, rstRepresentationContinuous};
-    Georeferencing place = slices->place;
-    ComPtr<ISpatialReference> inFile;
-    place.xform->get_SpatialReference(&inFile);
+    Georeferencing georeferencing = slices->place;
+    ComPtr<ISpatialReference> fileReference;
+    georeferencing.xform->get_SpatialReference(&fileReference);
     RETURN_IF_FAILED(file->InspectSideCar(sliceShape(), [&](GDALDataset& dataset) -> HRESULT {
         const char* text = dataset.GetMetadataItem("Multidimensional", ownDomain);
-        stored = text ? text : "";
-        GDALRasterBand* beside = dataset.GetRasterBand(1);
-        if (const char* own = beside->GetMetadataItem("Name", ownDomain)) band.name = String(own);
-        if (const char* own = beside->GetMetadataItem("NoData", ownDomain)) {
+        infoText = text ? text : "";
+        GDALRasterBand* sideCarBand = dataset.GetRasterBand(1);
+        if (const char* bandName = sideCarBand->GetMetadataItem("Name", ownDomain)) band.name = String(bandName);
+        if (const char* noDataText = sideCarBand->GetMetadataItem("NoData", ownDomain)) {
             band.noData.Clear();
-            if (!isNone(own)) MakeNoData(CPLAtof(own), band.type, band.noData);
+            if (!isNone(noDataText)) MakeNoData(CPLAtof(noDataText), band.type, band.noData);
         }
-        if (const char* kind = beside->GetMetadataItem("LAYER_TYPE"); kind && EQUAL(kind, "thematic"))
+        if (const char* kind = sideCarBand->GetMetadataItem("LAYER_TYPE"); kind && EQUAL(kind, "thematic"))
             band.representation = rstRepresentationThematic;
-        const bool isTold = dataset.GetSpatialRef() && query<IUnknownSpatialReference>(inFile);  // by other programs
-        if (!isTold && !dataset.GetMetadataItem("SpatialReference", ownDomain)) return S_OK;
-        RETURN_IF_FAILED(readGeoreferencing(dataset, place));
-        slices->AdaptGeoreferencing(place);
+        const bool isReferenceAdded = dataset.GetSpatialRef() && query<IUnknownSpatialReference>(fileReference);  // by other programs
+        if (!isReferenceAdded && !dataset.GetMetadataItem("SpatialReference", ownDomain)) return S_OK;
+        RETURN_IF_FAILED(readGeoreferencing(dataset, georeferencing));
+        slices->AdaptGeoreferencing(georeferencing);
         return S_OK;
     }));
-    if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
-        putref_MultidimensionalInfo(own.get());
+    if (const auto storedInfo = query<IMultidimensionalInfo>(loadFromText(infoText.empty() ? nullptr : infoText.c_str())))
+        putref_MultidimensionalInfo(storedInfo.get());
     ComPtr<IMultidimensionalInfoCache> cache;
     if (SUCCEEDED(HxCreateInstance(CLSID_MultidimensionalInfoCache, cache))) cache->Add(Variant(completeName), info.get());
 
@@ -77,7 +77,7 @@ HRESULT FileRasterDataset::describeSlices() {
     store = slices;
     SetBands({band});
     lookForTable();
-    return SetGrid(slices->columns, slices->rows, place.xform.get(), place.native);
+    return SetGrid(slices->columns, slices->rows, georeferencing.xform.get(), georeferencing.native);
 }
 
 int32_t FileRasterDataset::FindSlice(const RasterRequest& request) const {
@@ -91,10 +91,10 @@ HRESULT FileRasterDataset::storeSlices() {
     if (!edit || edit->get_Changed(&changed) != S_OK || !changed) return S_OK;
     edit->put_Changed(VARIANT_FALSE);
     const std::string text = saveToText(info.get());
-    const HRESULT stored = alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); },
+    const HRESULT status = alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); },
                                  ItemStorage::Beside);
-    if (FAILED(stored)) edit->put_Changed(VARIANT_TRUE);
-    return stored;
+    if (FAILED(status)) edit->put_Changed(VARIANT_TRUE);
+    return status;
 }
 
 HRESULT FileRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
@@ -104,9 +104,10 @@ HRESULT FileRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** resu
 
 // Another description of the same slices.
 HRESULT FileRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* newInfo) {
-    int32_t count = 0, own = 0;
-    const auto given = query<IMultidimensionalInfo3>(newInfo), old = query<IMultidimensionalInfo3>(info);
-    if (!given || !old || FAILED(given->get_RasterCount(&count)) || FAILED(old->get_RasterCount(&own)) || count != own) return E_INVALIDARG;
+    int32_t count = 0, oldCount = 0;
+    const auto newInfo3 = query<IMultidimensionalInfo3>(newInfo), oldInfo3 = query<IMultidimensionalInfo3>(info);
+    if (!newInfo3 || !oldInfo3 || FAILED(newInfo3->get_RasterCount(&count)) || FAILED(oldInfo3->get_RasterCount(&oldCount))
+        || count != oldCount) return E_INVALIDARG;
     std::lock_guard guard(lock);
     info = newInfo;
     return S_OK;

@@ -9,7 +9,7 @@ static const RegisterClass<MemoryRasterDataset> registration{CLSID_MemoryRasterD
 
 HRESULT MemoryRasterDataset::Open(IWorkspace*, BSTR) { return RASTER_E_OPEN; }  // there is no file to open
 
-HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
+HRESULT MemoryRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
                                     double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type,
                                     ISpatialReference* reference, VARIANT_BOOL, IRasterStorageDef* definition) {
     if (columns < 0 || rows < 0 || bandNumber < 1 || !bytesPerPixel(type)) return E_INVALIDARG;
@@ -18,7 +18,7 @@ HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, I
     if (hasGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
     if (lowerLeft) RETURN_IF_FAILED(lowerLeft->QueryCoords(&x, &y));
     ResetState();
-    workspace = place;
+    workspace = owner;
     name = browseName = BString(datasetName ? datasetName : L"");
     format = L"MEM";
     blockWidth = blockHeight = 128;

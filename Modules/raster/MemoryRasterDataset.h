@@ -9,8 +9,8 @@ class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRa
 public:
     using StoredRasterDataset::supports;
 
-    HRESULT Open(IWorkspace* place, BSTR datasetName) override;
-    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+    HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
+    HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
                    double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
                    VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     using StoredRasterDataset::Create;

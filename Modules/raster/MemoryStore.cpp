@@ -14,10 +14,10 @@ namespace {
 // Copies a window of pixels and mask bits between two planes of one type.
 void copyWindow(const PixelPlane& from, int32_t fromX, int32_t fromY, const PixelPlane& to, int32_t toX, int32_t toY, int32_t width,
                 int32_t height) {
-    const size_t pixel = size_t(bytesPerPixel(from.type)) * size_t(from.values);
+    const size_t pixelSize = size_t(bytesPerPixel(from.type)) * size_t(from.values);
     for (int32_t row = 0; row < height; ++row)
-        std::memcpy(to.as<uint8_t>() + (size_t(toY + row) * size_t(to.width) + size_t(toX)) * pixel,
-                    from.as<uint8_t>() + (size_t(fromY + row) * size_t(from.width) + size_t(fromX)) * pixel, size_t(width) * pixel);
+        std::memcpy(to.as<uint8_t>() + (size_t(toY + row) * size_t(to.width) + size_t(toX)) * pixelSize,
+                    from.as<uint8_t>() + (size_t(fromY + row) * size_t(from.width) + size_t(fromX)) * pixelSize, size_t(width) * pixelSize);
     BitMask target(to.width, to.height, to.mask, false);
     if (from.mask) target.Copy(BitMask(from.width, from.height, from.mask, false), toX, toY, fromX, fromY, width, height);
     else target.SetValid(toX, toY, width, height);

@@ -15,7 +15,7 @@ public:
     void Add(PropertyChanges others) { names.merge(others.names); }
     bool IsEmpty() const { return names.empty(); }
     bool Has(const wchar_t* name, int32_t band) const { return names.contains({band, name}); }
-    HRESULT CarryOver(IPropertySet* own, IPropertySet* stored) const;  // a named property that `own` lacks is removed from `stored`
+    HRESULT CarryOver(IPropertySet* source, IPropertySet* target) const;  // a named property that `source` lacks is removed from `target`
 
 private:
     struct Order {  // the dataset first: the list of all bands' properties is one of its own properties

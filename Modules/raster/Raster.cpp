@@ -7,19 +7,19 @@ HRESULT Raster::GetClassID(GUID* clsid) { return answer(CLSID_Raster, clsid); }
 
 static const RegisterClass<Raster> registration{CLSID_Raster, L"Raster"};
 
-HRESULT RasterRequest::ReadFrom(IRaster* asking) {
-    if (!asking) return E_INVALIDARG;
-    raster = asking;
-    if (typeid(*asking) != typeid(Raster)) return readThroughInterfaces();
-    Raster& own = static_cast<Raster&>(*asking);
-    if (!own.extent || own.width < 1 || own.height < 1) return E_PENDING;
-    own.extent->QueryWKSEnvelope(&extent);
-    columns = own.width;
-    rows = own.height;
-    method = own.resampleMethod;
-    hint = own.resamplingHint;
-    bands = {own.bands.Data(), size_t(own.bands.Count())};
-    noData = &own.GetNoData();
+HRESULT RasterRequest::ReadFrom(IRaster* source) {
+    if (!source) return E_INVALIDARG;
+    raster = source;
+    if (typeid(*source) != typeid(Raster)) return readThroughInterfaces();
+    Raster& rasterImpl = static_cast<Raster&>(*source);
+    if (!rasterImpl.extent || rasterImpl.width < 1 || rasterImpl.height < 1) return E_PENDING;
+    rasterImpl.extent->QueryWKSEnvelope(&extent);
+    columns = rasterImpl.width;
+    rows = rasterImpl.height;
+    method = rasterImpl.resampleMethod;
+    hint = rasterImpl.resamplingHint;
+    bands = {rasterImpl.bands.Data(), size_t(rasterImpl.bands.Count())};
+    noData = &rasterImpl.GetNoData();
     return S_OK;
 }
 
@@ -38,22 +38,22 @@ HRESULT RasterRequest::readThroughInterfaces() {
     if (const auto control = query<IRasterResamplingControl>(raster)) control->get_ResamplingHint(&hint);
     int32_t count = 0;
     collection->get_Count(&count);
-    askedBands.resize(size_t(std::max(count, 0)));
-    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(collection->Item(i, &askedBands[size_t(i)]));
-    bands = askedBands;
-    props->get_NoDataValue(askedNoData.Out());
-    noData = &askedNoData;
+    bandPointers.resize(size_t(std::max(count, 0)));
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(collection->Item(i, &bandPointers[size_t(i)]));
+    bands = bandPointers;
+    props->get_NoDataValue(noDataCopy.Out());
+    noData = &noDataCopy;
     return S_OK;
 }
 
-HRESULT RasterRequest::FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const {
+HRESULT RasterRequest::FindBands(const BaseArray<ComPtr<IRasterBand>>& datasetBands, std::vector<int32_t>& indexes) const {
     indexes.reserve(bands.size());
-    for (const ComPtr<IRasterBand>& wanted : bands) {
+    for (const ComPtr<IRasterBand>& band : bands) {
         int32_t index = 0;
-        while (index < all.Count() && all[index].get() != wanted.get()) ++index;
-        for (int32_t i = 0; index == all.Count() && i < all.Count(); ++i)
-            if (sameObject(all[i].get(), wanted.get())) index = i;
-        if (index == all.Count()) return E_INVALIDARG;
+        while (index < datasetBands.Count() && datasetBands[index].get() != band.get()) ++index;
+        for (int32_t i = 0; index == datasetBands.Count() && i < datasetBands.Count(); ++i)
+            if (sameObject(datasetBands[i].get(), band.get())) index = i;
+        if (index == datasetBands.Count()) return E_INVALIDARG;
         indexes.push_back(index);
     }
     return S_OK;

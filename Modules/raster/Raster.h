@@ -18,7 +18,7 @@ private:
 // The grid, bands and settings of a raster. For a Raster, they are read directly from members: this runs for every block, however small.
 class RasterRequest {
 public:
-    HRESULT ReadFrom(IRaster* raster);  // E_PENDING when the raster has no extent or size yet
+    HRESULT ReadFrom(IRaster* source);  // E_PENDING when the raster has no extent or size yet
 
     WKSEnvelope extent;  // in the raster's own coordinates
     int32_t columns = 0, rows = 0;
@@ -28,7 +28,7 @@ public:
     const VARIANT& NoData() const { return *noData; }
     ComPtr<IMultidimensionalDefinition> Definition() const;
     // The indexes of the raster's bands among those of a dataset. E_INVALIDARG: one of them is not, or no longer, in the dataset.
-    HRESULT FindBands(const BaseArray<ComPtr<IRasterBand>>& all, std::vector<int32_t>& indexes) const;
+    HRESULT FindBands(const BaseArray<ComPtr<IRasterBand>>& datasetBands, std::vector<int32_t>& indexes) const;
 
     double CellWidth() const { return (extent.xmax - extent.xmin) / columns; }
     double CellHeight() const { return (extent.ymax - extent.ymin) / rows; }
@@ -37,8 +37,8 @@ private:
     HRESULT readThroughInterfaces();
     IRaster* raster = nullptr;
     const VARIANT* noData = nullptr;
-    Variant askedNoData;
-    std::vector<ComPtr<IRasterBand>> askedBands;
+    Variant noDataCopy;
+    std::vector<ComPtr<IRasterBand>> bandPointers;
 };
 
 }

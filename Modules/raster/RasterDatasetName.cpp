@@ -23,11 +23,11 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
         const char* const reason = isFile ? nullptr : whyNoSource(source.ToUtf8());
         return reason ? reportFailure(STG_E_ACCESSDENIED, source.Left(source.Find(L':')), reason) : S_OK;  // what follows may be a password
     }));
-    const auto placeName = path.IsEmpty() ? ComPtr<IName>() : query<IName>(workspaceName);
-    if (placeName) {
-        ComPtr<IUnknown> place;
-        RETURN_IF_FAILED(placeName->Open(&place));
-        workspace = query<IWorkspace>(place);
+    const auto openableName = path.IsEmpty() ? ComPtr<IName>() : query<IName>(workspaceName);
+    if (openableName) {
+        ComPtr<IUnknown> workspaceObject;
+        RETURN_IF_FAILED(openableName->Open(&workspaceObject));
+        workspace = query<IWorkspace>(workspaceObject);
     }
     ComPtr<IRasterDataset> dataset;
     if (const auto folder = query<IRasterWorkspace>(workspace)) RETURN_IF_FAILED(folder->OpenRasterDataset(datasetName, &dataset));
@@ -35,8 +35,8 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
         RETURN_IF_FAILED(database->OpenRasterDataset(datasetName, &dataset));
     else {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
-        const auto closed = query<IRasterDatasetInit>(dataset);
-        RETURN_IF_FAILED(closed->Open(workspace.get(), datasetName));
+        const auto datasetInit = query<IRasterDatasetInit>(dataset);
+        RETURN_IF_FAILED(datasetInit->Open(workspace.get(), datasetName));
     }
     *object = query<IUnknown>(dataset).detach();
     return *object ? S_OK : E_FAIL;
@@ -50,18 +50,18 @@ HRESULT RasterDatasetName::Load(IStream* stream) {
     int16_t version = 0;
     int32_t type = 0;
     String texts[4];
-    ComPtr<IUnknown> place;
+    ComPtr<IUnknown> workspaceObject;
     RETURN_IF_FAILED(HxStreamRead(stream, version));
     if (version != 1) return E_FAIL;
     for (String& text : texts) RETURN_IF_FAILED(text.Read(stream));
     RETURN_IF_FAILED(HxStreamRead(stream, type));
-    RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&place)));
+    RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&workspaceObject)));
     name = texts[0];
     nameString = texts[1];
     category = texts[2];
     fullPath = texts[3];
     datasetType = norvDatasetType(type);
-    workspaceName = query<IWorkspaceName>(place);
+    workspaceName = query<IWorkspaceName>(workspaceObject);
     return S_OK;
 }
 
@@ -79,9 +79,9 @@ HRESULT RasterDatasetName::get_TypeName(BSTR* text) { return answer(L"RasterData
 
 HRESULT RasterDatasetName::get_NativeType(INativeType** type) {
     RETURN_IF_FAILED(answer(nullptr, type));
-    ComPtr<IUnknown> place;
-    if (const auto placeName = query<IName>(workspaceName)) placeName->Open(&place);
-    const auto source = query<INativeTypeSource>(place);
+    ComPtr<IUnknown> workspaceObject;
+    if (const auto openableName = query<IName>(workspaceName)) openableName->Open(&workspaceObject);
+    const auto source = query<INativeTypeSource>(workspaceObject);
     BString datasetName;
     get_Name(&datasetName);
     return source ? source->get_NativeType(datasetType, datasetName, type) : S_FALSE;
@@ -101,12 +101,12 @@ String RasterDatasetName::documentPath() {
 
 ComPtr<IWorkspace> RasterDatasetName::geodatabase() {
     norvWorkspaceType type = norvWorkspaceFolder;
-    ComPtr<IUnknown> place;
+    ComPtr<IUnknown> workspaceObject;
     if (workspaceName) workspaceName->get_Type(&type);
-    if (type != norvWorkspaceLocalDatabase || FAILED(query<IName>(workspaceName)->Open(&place))
-        || !query<IGeodatabaseRasterWorkspace>(place))
+    if (type != norvWorkspaceLocalDatabase || FAILED(query<IName>(workspaceName)->Open(&workspaceObject))
+        || !query<IGeodatabaseRasterWorkspace>(workspaceObject))
         return {};
-    return query<IWorkspace>(place);
+    return query<IWorkspace>(workspaceObject);
 }
 
 HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
@@ -147,13 +147,13 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
     }
     if (RasterFiles::IsUnrelatedDocument(ExactHostPath(path))) return DATASET_E_EXISTS;
     const std::string bytes = text.ToUtf8();
-    const String half = path + L".tmp";  // the old document is kept until the new one is complete
-    DeleteFileW(half);  // a link there would be followed
-    File file(half);
+    const String partPath = path + L".tmp";  // the old document is kept until the new one is complete
+    DeleteFileW(partPath);  // a link there would be followed
+    File file(partPath);
     if (!file.Open(0, 0, 0, 0, 0)) return STG_E_ACCESSDENIED;
-    const bool written = file.Write(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());
-    if (!file.Close() || !written || !RenameOver(ExactHostPath(half), ExactHostPath(path))) {
-        DeleteFileW(half);
+    const bool isComplete = file.Write(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());
+    if (!file.Close() || !isComplete || !RenameOver(ExactHostPath(partPath), ExactHostPath(path))) {
+        DeleteFileW(partPath);
         return STG_E_WRITEFAULT;
     }
     return S_OK;

@@ -81,8 +81,8 @@ public:
 
     HRESULT put_UndoLevels(int32_t newLevels) override;
     HRESULT Commit() override {
-        const HRESULT stored = Store(), settled = FinishCommit(SUCCEEDED(stored));
-        return FAILED(stored) ? stored : settled;
+        const HRESULT storeStatus = Store(), finishStatus = FinishCommit(SUCCEEDED(storeStatus));
+        return FAILED(storeStatus) ? storeStatus : finishStatus;
     }
     HRESULT Store() override;
     HRESULT FinishCommit(bool areStored) override;
@@ -108,10 +108,10 @@ private:
     int32_t width = 0, height = 0, levels = 0;
     rstPixelType type = rstPixelUnknown;
     Tiles tiles;
-    std::deque<Step> steps, undone;
-    int32_t settled = 0;  // steps that can no longer be undone, still pending
+    std::deque<Step> steps, undoneSteps;
+    int32_t settledSteps = 0;  // steps that can no longer be undone, still pending
     std::atomic<bool> open = false, committing = false;
-    bool moved = false;  // by undo or redo since the open step began: the next edit begins another one
+    bool hasMoved = false;  // by undo or redo since the open step began: the next edit begins another one
     mutable ObjectLock lock;
 };
 
@@ -142,7 +142,7 @@ HRESULT RasterEditStore::Init(IRasterBand* newBand, int32_t) {
     RETURN_IF_FAILED(props->get_Height(&rows));
     RETURN_IF_FAILED(props->get_PixelType(&newType));
     std::lock_guard guard(lock);
-    if (columns != width || rows != height) undone.clear();  // they are relative to another corner
+    if (columns != width || rows != height) undoneSteps.clear();  // they are relative to another corner
     if (!band) type = newType;  // edits keep theirs
     band = newBand;
     width = columns;
@@ -153,11 +153,11 @@ HRESULT RasterEditStore::Init(IRasterBand* newBand, int32_t) {
 // The open step's own copy of a tile; the previous one is kept for undo.
 Tile& RasterEditStore::tileFor(uint64_t key) {
     TilePointer& current = tiles[key];
-    const bool first = steps.empty() || steps.back().others.emplace(key, current).second;
-    if (first || !current) {
-        auto fresh = current ? std::make_shared<Tile>(*current) : std::make_shared<Tile>();
-        fresh->pixels.resize(side * side * pixelSize());
-        current = fresh;
+    const bool isFirst = steps.empty() || steps.back().others.emplace(key, current).second;
+    if (isFirst || !current) {
+        auto newTile = current ? std::make_shared<Tile>(*current) : std::make_shared<Tile>();
+        newTile->pixels.resize(side * side * pixelSize());
+        current = newTile;
     }
     return const_cast<Tile&>(*current);
 }
@@ -174,7 +174,7 @@ HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
     const PixelPlane plane = planeOf(block, 0);
     if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
     if (!IsOpen(0)) return E_PENDING;
-    if (moved) RETURN_IF_FAILED(Start());
+    if (hasMoved) RETURN_IF_FAILED(Start());
     const auto [left, top] = cornerOf(topLeft, plane);
     const int32_t x1 = std::max(left, 0), y1 = std::max(top, 0), x2 = std::min(left + plane.width, width),
                   y2 = std::min(top + plane.height, height);
@@ -208,11 +208,11 @@ HRESULT RasterEditStore::Overlay(IPnt* topLeft, IPixelBlock* block) {
 HRESULT RasterEditStore::Start() {
     std::lock_guard guard(lock);
     if (levels < 1) return E_PENDING;
-    undone.clear();
+    undoneSteps.clear();
     steps.emplace_back();
-    if (steps.size() > size_t(levels)) steps.pop_front(), ++settled;
+    if (steps.size() > size_t(levels)) steps.pop_front(), ++settledSteps;
     open = true;
-    moved = false;
+    hasMoved = false;
     return S_OK;
 }
 
@@ -227,10 +227,10 @@ void RasterEditStore::swap(Step& step) {
 HRESULT RasterEditStore::Undo(int32_t count, int32_t* done) {
     std::lock_guard guard(lock);
     int32_t steppedOver = 0;
-    if (count == 0) steppedOver = int32_t(steps.size()) + settled;  // how many are held
-    std::deque<Step>&from = count > 0 ? steps : undone, &to = count > 0 ? undone : steps;
+    if (count == 0) steppedOver = int32_t(steps.size()) + settledSteps;  // how many are held
+    std::deque<Step>&from = count > 0 ? steps : undoneSteps, &to = count > 0 ? undoneSteps : steps;
     for (; steppedOver < std::abs(count) && !from.empty(); ++steppedOver) {
-        moved = true;
+        hasMoved = true;
         swap(from.back());
         to.push_back(std::move(from.back()));
         from.pop_back();
@@ -242,8 +242,8 @@ HRESULT RasterEditStore::Undo(int32_t count, int32_t* done) {
 void RasterEditStore::drop() {
     tiles.clear();
     steps.clear();
-    undone.clear();
-    settled = 0;
+    undoneSteps.clear();
+    settledSteps = 0;
     open = false;
 }
 
@@ -252,7 +252,7 @@ HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
     std::lock_guard guard(lock);
     levels = newLevels;
     if (!levels) drop();
-    for (; steps.size() > size_t(levels); ++settled) steps.pop_front();
+    for (; steps.size() > size_t(levels); ++settledSteps) steps.pop_front();
     return S_OK;
 }
 
@@ -269,9 +269,9 @@ HRESULT RasterEditStore::Store() {
 
 HRESULT RasterEditStore::FinishCommit(bool areStored) {
     const std::lock_guard guard(lock);
-    const bool again = areStored && open && !tiles.empty();
+    const bool restarts = areStored && open && !tiles.empty();
     if (areStored) drop();
-    const HRESULT result = again ? Start() : S_OK;
+    const HRESULT result = restarts ? Start() : S_OK;
     committing = false;
     committing.notify_one();
     return result;
@@ -286,13 +286,13 @@ HRESULT RasterEditStore::write(const std::map<uint64_t, TilePointer>& edited) co
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
     for (const Box& box : boxesOf(edited)) {
         RETURN_IF_FAILED(block->Initialize(1, box.right - box.left, box.bottom - box.top, type));
-        const auto written = query<IPixelBlock>(block);
-        const PixelPlane plane = planeOf(written.get(), 0);
+        const auto pixelBlock = query<IPixelBlock>(block);
+        const PixelPlane plane = planeOf(pixelBlock.get(), 0);
         const int32_t row = box.top / side;
         for (int32_t column = box.left / side; column * side < box.right; ++column)
             overlay(*edited.at(keyOf(column, row)), column * side, row * side, plane, box.left, box.top);
         corner->PutCoords(box.left, box.top);
-        RETURN_IF_FAILED(pixels->Write(corner.get(), written.get()));
+        RETURN_IF_FAILED(pixels->Write(corner.get(), pixelBlock.get()));
     }
     return S_OK;
 }
@@ -320,18 +320,18 @@ HRESULT RasterEditStore::GetDirtyExtent(IEnvelope** result) {
                     x1 = std::min(x1, tileX + column), x2 = std::max(x2, tileX + column), y1 = std::min(y1, tileY + row),
                     y2 = std::max(y2, tileY + row);
     });
-    const auto place = query<IGeoDataset2>(band);
-    ComPtr<IEnvelope> native;
-    if (x2 < 0 || !place || place->get_NativeExtent(&native) < 0 || !native) return S_FALSE;
+    const auto geoDataset = query<IGeoDataset2>(band);
+    ComPtr<IEnvelope> envelope;
+    if (x2 < 0 || !geoDataset || geoDataset->get_NativeExtent(&envelope) < 0 || !envelope) return S_FALSE;
     WKSEnvelope box;
-    native->QueryWKSEnvelope(&box);
+    envelope->QueryWKSEnvelope(&box);
     const double cellWidth = (box.xmax - box.xmin) / width, cellHeight = (box.ymax - box.ymin) / height;
-    native->PutCoords(box.xmin + x1 * cellWidth, box.ymax - (y2 + 1) * cellHeight, box.xmin + (x2 + 1) * cellWidth,
-                      box.ymax - y1 * cellHeight);
+    envelope->PutCoords(box.xmin + x1 * cellWidth, box.ymax - (y2 + 1) * cellHeight, box.xmin + (x2 + 1) * cellWidth,
+                        box.ymax - y1 * cellHeight);
     ComPtr<IGeodataXform> xform;
-    place->get_GeodataXform(&xform);
-    if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, native.get()));
-    *result = native.detach();
+    geoDataset->get_GeodataXform(&xform);
+    if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, envelope.get()));
+    *result = envelope.detach();
     return S_OK;
 }
 

@@ -48,16 +48,16 @@ Variant valueOf(IUnknown* object, const String& name) {
 }
 
 // Numbers are compared as numbers, strings case-insensitively. A raster without the property meets no condition on it.
-bool compare(const Variant& value, const String& sign, const Variant& wanted) {
+bool compare(const Variant& value, const String& sign, const Variant& constant) {
     int32_t order = 0;
     Variant number;
     if (value.IsEmpty()) return false;
-    if (wanted.IsNumeric()) {
+    if (constant.IsNumeric()) {
         if (FAILED(VariantChangeTypeEx(&number, &value, 0, 0, VT_R8))) return false;
-        const double a = double(number), b = double(wanted);
+        const double a = double(number), b = double(constant);
         order = a < b ? -1 : a > b ? 1 : 0;
     }
-    else order = CompareNoCase(value.Text(), wanted.Text());
+    else order = CompareNoCase(value.Text(), constant.Text());
     return sign == L"="    ? order == 0
            : sign == L"<>" ? order != 0
            : sign == L"<"  ? order < 0
@@ -70,13 +70,13 @@ class Parser {
 public:
     explicit Parser(const wchar_t* text) : at(text) {}
     Condition parse() {
-        Condition condition = either(0);
+        Condition condition = parseOr(0);
         skip();
         return *at ? Condition() : condition;
     }
 
 private:
-    static constexpr int deepest = 200;
+    static constexpr int maxDepth = 200;
     void skip() { while (std::iswspace(wint_t(*at))) ++at; }
     String word() {  // a name, a number or a sign; empty at anything else
         skip();
@@ -86,19 +86,19 @@ private:
         else while (*at == L'<' || *at == L'>' || *at == L'=') ++at;
         return String(first, int32_t(at - first));
     }
-    bool take(const wchar_t* wanted) {
-        const wchar_t* before = at;
-        if (CompareNoCase(word(), wanted) == 0) return true;
-        at = before;
+    bool take(const wchar_t* keyword) {
+        const wchar_t* start = at;
+        if (CompareNoCase(word(), keyword) == 0) return true;
+        at = start;
         return false;
     }
-    bool take(wchar_t wanted) {
+    bool take(wchar_t character) {
         skip();
-        return *at == wanted ? ++at, true : false;
+        return *at == character ? ++at, true : false;
     }
 
-    Condition either(int depth) { return chain(depth, L"OR", &Parser::both, true); }
-    Condition both(int depth) { return chain(depth, L"AND", &Parser::single, false); }
+    Condition parseOr(int depth) { return chain(depth, L"OR", &Parser::parseAnd, true); }
+    Condition parseAnd(int depth) { return chain(depth, L"AND", &Parser::single, false); }
     Condition chain(int depth, const wchar_t* link, Condition (Parser::*next)(int), bool decisive) {  // the first such result decides
         const auto parts = std::make_shared<std::vector<Condition>>();
         do {
@@ -111,19 +111,19 @@ private:
         };
     }
     Condition single(int depth) {
-        if (depth > deepest) return {};
+        if (depth > maxDepth) return {};
         if (take(L"NOT")) {
             const Condition inner = single(depth + 1);
             return inner ? Condition([inner](IUnknown* raster) { return !inner(raster); }) : inner;
         }
         if (take(L'(')) {
-            const Condition inner = either(depth + 1);
+            const Condition inner = parseOr(depth + 1);
             return inner && take(L')') ? inner : Condition();
         }
         const String name = word(), sign = word();
-        const bool known = sign == L"=" || sign == L"<>" || sign == L"<" || sign == L">" || sign == L"<=" || sign == L">=";
-        Variant wanted;
-        if (name.IsEmpty() || !known) return {};
+        const bool isComparison = sign == L"=" || sign == L"<>" || sign == L"<" || sign == L">" || sign == L"<=" || sign == L">=";
+        Variant constant;
+        if (name.IsEmpty() || !isComparison) return {};
         if (take(L'\'')) {
             String text;
             for (; *at && (*at != L'\'' || at[1] == L'\''); ++at) {
@@ -132,16 +132,16 @@ private:
             }
             if (!*at) return {};
             ++at;
-            wanted = Variant(text);
+            constant = Variant(text);
         }
         else {
             const String text = word();
             const wchar_t* end = nullptr;
             double number = 0;
             if (!ParseDouble(text, &number, &end) || *end) return {};
-            wanted = Variant(number);
+            constant = Variant(number);
         }
-        return [name, sign, wanted](IUnknown* raster) { return compare(valueOf(raster, name), sign, wanted); };
+        return [name, sign, constant](IUnknown* raster) { return compare(valueOf(raster, name), sign, constant); };
     }
 
     const wchar_t* at;

@@ -12,21 +12,21 @@ public:
     HRESULT get_DatasetName(IName** result) override { return get_Name(result); }
     HRESULT get_Name(IName** result) override {
         if (!result) return E_POINTER;
-        if (const auto named = name ? nullptr : query<IDataset>(dataset)) named->get_FullName(&name);
+        if (const auto dataset2 = name ? nullptr : query<IDataset>(dataset)) dataset2->get_FullName(&name);
         return answer(ComPtr(name), result);
     }
-    HRESULT putref_Name(IName* other) override {
-        if (!other) return E_INVALIDARG;
-        name = other;
-        isMoved = true;
+    HRESULT putref_Name(IName* newName) override {
+        if (!newName) return E_INVALIDARG;
+        name = newName;
+        hasNewName = true;
         return S_OK;
     }
 
     HRESULT open() {  // the dataset with the new name
-        ComPtr<IUnknown> opened;
-        RETURN_IF_FAILED(name->Open(&opened));
-        moved = query<IRasterBandCollection>(opened);
-        return moved ? S_OK : E_NOINTERFACE;
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(name->Open(&object));
+        newBands = query<IRasterBandCollection>(object);
+        return newBands ? S_OK : E_NOINTERFACE;
     }
     // The new dataset's band with the index that this band has in the old one; null for bands of other datasets.
     ComPtr<IRasterBand> follow(IRasterBand* band) const {
@@ -36,18 +36,18 @@ public:
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IRasterBand> member, result;
             if (FAILED(members->Item(i, &member)) || !sameObject(member.get(), band)) continue;
-            moved->Item(i, &result);
+            newBands->Item(i, &result);
             return result;
         }
         return {};
     }
 
     const ComPtr<IRasterDataset> dataset;
-    bool isMoved = false;
+    bool hasNewName = false;
 
 private:
     ComPtr<IName> name;
-    ComPtr<IRasterBandCollection> moved;
+    ComPtr<IRasterBandCollection> newBands;
 };
 
 }
@@ -75,12 +75,12 @@ HRESULT Raster::put_Sources(IArray* sources) {
             RETURN_IF_FAILED(sources->get_Element(i, &element));
             auto* source = dynamic_cast<RasterSource*>(query<IRasterSourceItem>(element).get());
             if (!source) return E_INVALIDARG;
-            if (!source->isMoved) continue;
+            if (!source->hasNewName) continue;
             RETURN_IF_FAILED(source->open());
             for (int32_t band = 0; band < bands.Count(); ++band) {
-                ComPtr<IRasterDataset> shown;
-                bands[band]->get_RasterDataset(&shown);
-                if (!sameObject(shown.get(), source->dataset.get())) continue;
+                ComPtr<IRasterDataset> bandDataset;
+                bands[band]->get_RasterDataset(&bandDataset);
+                if (!sameObject(bandDataset.get(), source->dataset.get())) continue;
                 auto& replacement = replacements[size_t(band)] = source->follow(bands[band].get());
                 if (!replacement) return E_INVALIDARG;  // the new dataset has fewer bands
                 isChanged = true;
@@ -88,7 +88,7 @@ HRESULT Raster::put_Sources(IArray* sources) {
         }
         if (!isChanged) return S_FALSE;
         // The raster keeps its grid and pixel type: the caller may have set them.
-        const VARIANT_BOOL updates = std::exchange(update, VARIANT_FALSE);
+        const VARIANT_BOOL oldUpdate = std::exchange(update, VARIANT_FALSE);
         const rstPixelType type = pixelType;
         if (replacements[0]) {
             attributeTable.reset();
@@ -101,7 +101,7 @@ HRESULT Raster::put_Sources(IArray* sources) {
             if (SUCCEEDED(result)) result = Remove(band + 1);
         }
         pixelType = type;
-        update = updates;
+        update = oldUpdate;
         Invalidate();
         return FAILED(result) ? result : S_OK;
     });

@@ -14,7 +14,7 @@ struct Definition {
 
 // "MsToPanWeights…", "BandDefinitionKeyword", …: strings; "BandProperties": a list of bands with their values; "Aliases": further keywords.
 const std::vector<Definition>& definitions() {
-    static const std::vector<Definition>* const all = [] {
+    static const std::vector<Definition>* const allDefinitions = [] {
         auto* list = new std::vector<Definition>;
         FileSystemPath folder(GetInstallationPath());
         folder.Append(L"Resources/Raster/Types");
@@ -34,7 +34,7 @@ const std::vector<Definition>& definitions() {
         }
         return list;
     }();
-    return *all;
+    return *allDefinitions;
 }
 
 ComPtr<IPropertySet> propertiesOf(IJSONObject* json) {
@@ -147,11 +147,11 @@ public:
         RETURN_IF_FAILED(answer(nullptr, types));
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
-        static constexpr const wchar_t* known[][2] = {{L"NetCDF", L".nc;.nc4"},
-                                                      {L"HDF", L".hdf;.h4;.h5;.hdf5;.he5"},
-                                                      {L"GRIB", L".grb;.grb2;.grib;.grib2"},
-                                                      {L"Zarr", L".zarr"}};
-        for (const auto& [name, filter] : known)
+        static constexpr const wchar_t* typeTable[][2] = {{L"NetCDF", L".nc;.nc4"},
+                                                          {L"HDF", L".hdf;.h4;.h5;.hdf5;.he5"},
+                                                          {L"GRIB", L".grb;.grb2;.grib;.grib2"},
+                                                          {L"Zarr", L".zarr"}};
+        for (const auto& [name, filter] : typeTable)
             RETURN_IF_FAILED(list->Add(ComPtr<IScientificRasterType>(makeObject<ScientificRasterType>(name, filter)).get()));
         *types = list.detach();
         return S_OK;

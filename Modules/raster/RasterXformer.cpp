@@ -39,7 +39,7 @@ private:
         rstPixelType type = rstPixelUnknown;
         WKSEnvelope extent;
         ComPtr<IRasterDataset> dataset;
-        NativePixels stored;  // of datasets that store their pixels, or compute them from stored ones
+        NativePixels pixels;  // of datasets that store their pixels, or compute them from stored ones
         ComPtr<IGeodataXform> xform;  // from there to map coordinates; null: the raster uses native coordinates
         double CellWidth() const { return (extent.xmax - extent.xmin) / width; }
         double CellHeight() const { return (extent.ymax - extent.ymin) / height; }
@@ -47,10 +47,10 @@ private:
 
     HRESULT resetState() {
         xform.reset();
-        original.reset();
-        inner.reset();
+        originalXform.reset();
+        innerRaster.reset();
         innerLevel = -1;
-        thematic.clear();
+        thematicFlags.clear();
         return S_OK;
     }
     HRESULT describeNative(RasterRequest& grid, Native& native);
@@ -70,43 +70,43 @@ private:
     IRaster* raster = nullptr;  // holds this object
     double tolerance = 0.1;
     ComPtr<IUnknown> resampler;
-    ComPtr<IGeodataXform> original, xform;  // the raster's transform, and a copy for this thread alone
-    ComPtr<IRaster> inner;
+    ComPtr<IGeodataXform> originalXform, xform;  // the raster's transform, and a copy for this thread alone
+    ComPtr<IRaster> innerRaster;
     int32_t innerLevel = -1;
-    std::vector<bool> thematic;
+    std::vector<bool> thematicFlags;
 };
 
 // The distance between neighbouring cells, in native pixels: the median of several positions, because neighbours at a pole or on both sides
 // of the date line are a whole world apart.
 double spacing(const PositionGrid& positions, int32_t right, int32_t down) {
-    constexpr int32_t places = 5;
+    constexpr int32_t samples = 5;
     std::vector<double> distances;
-    for (int32_t j = 0; j < places; ++j)
-        for (int32_t i = 0; i < places; ++i) {
-            const int32_t column = int32_t(int64_t(positions.width - 1) * i / (places - 1)),
-                          row = int32_t(int64_t(positions.height - 1) * j / (places - 1));
+    for (int32_t j = 0; j < samples; ++j)
+        for (int32_t i = 0; i < samples; ++i) {
+            const int32_t column = int32_t(int64_t(positions.width - 1) * i / (samples - 1)),
+                          row = int32_t(int64_t(positions.height - 1) * j / (samples - 1));
             const WKSPoint from = positions.At(column, row), to = positions.At(column + right, row + down);
             const double distance = std::hypot(to.x - from.x, to.y - from.y);
             if (std::isfinite(distance) && distance > 0) distances.push_back(distance);
         }
     if (distances.empty()) return 1;
-    const auto middle = distances.begin() + ptrdiff_t(distances.size() / 2);
-    std::nth_element(distances.begin(), middle, distances.end());
-    return *middle;
+    const auto median = distances.begin() + ptrdiff_t(distances.size() / 2);
+    std::nth_element(distances.begin(), median, distances.end());
+    return *median;
 }
 
-bool isWhole(double place, double tolerance = 0.05) {  // in native pixels
-    return std::fabs(place - std::round(place)) <= tolerance && std::fabs(place) < 1e9;
+bool isWhole(double position, double tolerance = 0.05) {  // in native pixels
+    return std::fabs(position - std::round(position)) <= tolerance && std::fabs(position) < 1e9;
 }
 
 // Whether a block's cells are native pixels or whole parts of them; cellSize is in native pixels. addCorner receives the position of the
 // block's upper left corner as computed from each node, and may reject it.
 template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double cellSize, double tolerance, AddCorner&& addCorner) {
-    const double middle = cellSize / 2, step = cellSize * positions.step;
+    const double halfCell = cellSize / 2, step = cellSize * positions.step;
     for (int32_t j = 0; j < positions.rows; ++j)
         for (int32_t i = 0; i < positions.columns; ++i) {
-            const WKSPoint& place = positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)];
-            const double x = place.x - middle - i * step, y = place.y - middle - j * step;
+            const WKSPoint& node = positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)];
+            const double x = node.x - halfCell - i * step, y = node.y - halfCell - j * step;
             if (!isWhole(x, tolerance) || !isWhole(y, tolerance) || !addCorner(WKSPoint{std::round(x), std::round(y)})) return false;
         }
     return true;
@@ -120,30 +120,30 @@ HRESULT RasterXformer::describeNative(RasterRequest& grid, Native& native) {
     RETURN_IF_FAILED(describeBands(grid, native));
     query<IRaster2>(raster)->get_GeodataXform(&native.xform);
     if (auto* const dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get()))
-        RETURN_IF_FAILED(dataset->GetNativePixels(grid, native.stored, native.extent));
+        RETURN_IF_FAILED(dataset->GetNativePixels(grid, native.pixels, native.extent));
     else if (const auto computed = query<IComputedPixels>(native.dataset)) {
-        RETURN_IF_FAILED(computed->GetNativePixels(raster, native.stored, native.extent, native.xform));
-        if (native.stored.read) native.storedLevel = native.stored.findLevel(native.highestLevel);
+        RETURN_IF_FAILED(computed->GetNativePixels(raster, native.pixels, native.extent, native.xform));
+        if (native.pixels.read) native.storedLevel = native.pixels.findLevel(native.highestLevel);
     }
     VARIANT_BOOL identity = VARIANT_TRUE;
     if (native.xform) native.xform->get_IsIdentity(&identity);
     if (identity) native.xform.reset();
-    if (!native.stored.read) return S_OK;
-    native.width = native.stored.width;
-    native.height = native.stored.height;
+    if (!native.pixels.read) return S_OK;
+    native.width = native.pixels.width;
+    native.height = native.pixels.height;
     return S_OK;
 }
 
 HRESULT RasterXformer::describeBands(const RasterRequest& grid, Native& native) {
     const ComPtr<IRasterBand>& first = grid.bands[0];
     const auto props = query<IRasterProps>(first);
-    const auto place = query<IGeoDataset2>(first);
+    const auto geoDataset = query<IGeoDataset2>(first);
     ComPtr<IEnvelope> extent;
-    if (!props || !place) return E_NOINTERFACE;
+    if (!props || !geoDataset) return E_NOINTERFACE;
     RETURN_IF_FAILED(props->get_Width(&native.width));
     RETURN_IF_FAILED(props->get_Height(&native.height));
     RETURN_IF_FAILED(props->get_PixelType(&native.type));
-    RETURN_IF_FAILED(place->get_NativeExtent(&extent));
+    RETURN_IF_FAILED(geoDataset->get_NativeExtent(&extent));
     if (!extent || native.width < 1 || native.height < 1) return E_PENDING;
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&native.extent));
     RETURN_IF_FAILED(first->get_RasterDataset(&native.dataset));
@@ -151,14 +151,14 @@ HRESULT RasterXformer::describeBands(const RasterRequest& grid, Native& native) 
     else native.highestLevel = 0;
     if (const auto pyramid = query<INativeRasterDataset>(native.dataset) ? query<IRasterPyramid2>(native.dataset) : nullptr)
         pyramid->get_PyramidLevel(&native.storedLevel);
-    if (thematic.size() == grid.bands.size()) return S_OK;
-    thematic.clear();
+    if (thematicFlags.size() == grid.bands.size()) return S_OK;
+    thematicFlags.clear();
     for (const ComPtr<IRasterBand>& band : grid.bands) {
         rstRepresentationType type = rstRepresentationContinuous;
-        VARIANT_BOOL colors = VARIANT_FALSE;
+        VARIANT_BOOL hasColors = VARIANT_FALSE;
         band->get_RepresentationType(&type);
-        band->HasColormap(&colors);
-        thematic.push_back(type == rstRepresentationThematic || colors);
+        band->HasColormap(&hasColors);
+        thematicFlags.push_back(type == rstRepresentationThematic || hasColors);
     }
     return S_OK;
 }
@@ -166,13 +166,13 @@ HRESULT RasterXformer::describeBands(const RasterRequest& grid, Native& native) 
 // Rasters of one dataset share its transform, and a sensor model may be used by one thread at a time: this class uses a copy. Callers
 // change a sensor model's settings on the original, so these are copied each time.
 HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
-    if (!sameObject(current, original.get()) || !xform) {
+    if (!sameObject(current, originalXform.get()) || !xform) {
         xform.reset();
         RETURN_IF_FAILED(CloneAs(current, &xform));
-        original = current;
+        originalXform = current;
         ComPtr<IGeoTransformationOperationSet> transformations;
         if (const auto settings = query<IRaster2>(raster)) settings->get_GeoTransformations(&transformations);
-        const auto hand = [&](IUnknown* step) {
+        const auto setTransformations = [&](IUnknown* step) {
             if (const auto holder = query<ITransformationHolder>(step); holder && transformations)
                 holder->putref_Transformations(transformations.get(), 0);
         };
@@ -180,11 +180,11 @@ HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
         if (const auto chain = query<IXformChain>(xform); chain && SUCCEEDED(chain->get_Count(&count)))
             for (int32_t i = 0; i < count; ++i) {
                 ComPtr<IGeodataXform> step;
-                if (SUCCEEDED(chain->get_Item(i, &step))) hand(step.get());
+                if (SUCCEEDED(chain->get_Item(i, &step))) setTransformations(step.get());
             }
-        else hand(xform.get());
+        else setTransformations(xform.get());
     }
-    const auto from = query<ISensorXform>(original), to = query<ISensorXform>(xform);
+    const auto from = query<ISensorXform>(originalXform), to = query<ISensorXform>(xform);
     if (from && to) {
         double number = 0;
         VARIANT_BOOL flag = VARIANT_FALSE;
@@ -193,7 +193,7 @@ HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
         if (SUCCEEDED(from->get_ZOffset(&number))) to->put_ZOffset(number);
         if (SUCCEEDED(from->get_CorrectGeoid(&flag))) to->put_CorrectGeoid(flag);
     }
-    const auto fromRaster = query<IRasterXform>(original), toRaster = query<IRasterXform>(xform);
+    const auto fromRaster = query<IRasterXform>(originalXform), toRaster = query<IRasterXform>(xform);
     VARIANT_BOOL apply = VARIANT_TRUE;
     if (fromRaster && toRaster && SUCCEEDED(fromRaster->get_ApplyDEM(&apply))) toRaster->put_ApplyDEM(apply);
     return S_OK;
@@ -221,12 +221,12 @@ bool RasterXformer::evaluate(const RasterRequest& grid, const Native& native, do
                                                                                       - (row + j * positions.step + 0.5) * cellHeight};
     toImage(positions.nodes.data(), int32_t(positions.nodes.size()));
     const double nativeWidth = native.CellWidth(), nativeHeight = native.CellHeight();
-    size_t lost = 0;
+    size_t invalidNodes = 0;
     for (WKSPoint& point : positions.nodes) {
         point = {(point.x - native.extent.xmin) / nativeWidth, (native.extent.ymax - point.y) / nativeHeight};
-        lost += !std::isfinite(point.x) || !std::isfinite(point.y);
+        invalidNodes += !std::isfinite(point.x) || !std::isfinite(point.y);
     }
-    return lost == 0 || lost == positions.nodes.size();
+    return invalidNodes == 0 || invalidNodes == positions.nodes.size();
 }
 
 // Positions repeat after a full turn around the world: nodes that far apart would seem to coincide. No step may be that long.
@@ -242,15 +242,15 @@ double RasterXformer::longestStep() {
 // The cell size of the sensor model's elevation raster, in map units; infinite if it has none.
 double RasterXformer::heightCellSize() {
     ComPtr<IRaster> heights;
-    ComPtr<ISpatialReference> own, map;
+    ComPtr<ISpatialReference> heightReference, mapReference;
     ComPtr<IPnt> cell;
     double width = INFINITY, height = INFINITY;
     if (const auto sensor = query<ISensorXform>(xform)) sensor->get_DEM(&heights);
     if (const auto grid = query<IRasterProps>(heights); grid && SUCCEEDED(grid->MeanCellSize(&cell))) {
         cell->QueryCoords(&width, &height);
-        grid->get_SpatialReference(&own);
-        xform->get_SpatialReference(&map);
-        ProjectCellSize(width, height, own.get(), map.get(), nullptr);
+        grid->get_SpatialReference(&heightReference);
+        xform->get_SpatialReference(&mapReference);
+        ProjectCellSize(width, height, heightReference.get(), mapReference.get(), nullptr);
     }
     return std::min(width, height);
 }
@@ -259,19 +259,19 @@ constexpr int32_t largestPart = 64;  // pixels per side, of blocks at the edge o
 
 void RasterXformer::locate(const RasterRequest& grid, const Native& native, double column, double row, PositionGrid& positions) {
     // A coarser grid at the beginning would miss towers and hills.
-    const double longest = std::min(longestStep() / grid.CellWidth(), std::max(8., 2 * heightCellSize() / grid.CellWidth()));
+    const double maxStep = std::min(longestStep() / grid.CellWidth(), std::max(8., 2 * heightCellSize() / grid.CellWidth()));
     int32_t step = 64;
-    while (step > 1 && (step / 2 >= std::max(positions.width, positions.height) || step > longest)) step /= 2;
+    while (step > 1 && (step / 2 >= std::max(positions.width, positions.height) || step > maxStep)) step /= 2;
     positions.Resize(tolerance > 0 ? step : 1);
-    bool smooth = evaluate(grid, native, column, row, positions);
+    bool isSmooth = evaluate(grid, native, column, row, positions);
     const bool hasParts = step > 8 && std::max(positions.width, positions.height) > largestPart;  // a world of few pixels needs none
     while (positions.step > 1) {
-        if (!smooth && hasParts) return locateParts(grid, native, column, row, positions);
+        if (!isSmooth && hasParts) return locateParts(grid, native, column, row, positions);
         PositionGrid finer = positions;
-        finer.Resize(smooth ? positions.step / 2 : 1);
-        smooth = evaluate(grid, native, column, row, finer);
+        finer.Resize(isSmooth ? positions.step / 2 : 1);
+        isSmooth = evaluate(grid, native, column, row, finer);
         double error = 0;
-        for (int32_t j = 0; smooth && j < finer.rows; ++j)
+        for (int32_t j = 0; isSmooth && j < finer.rows; ++j)
             for (int32_t i = 0; i < finer.columns; ++i) {
                 const WKSPoint guess = positions.At(i * finer.step, j * finer.step),
                                &exact = finer.nodes[size_t(j) * size_t(finer.columns) + size_t(i)];
@@ -280,9 +280,9 @@ void RasterXformer::locate(const RasterRequest& grid, const Native& native, doub
         positions = std::move(finer);
         const bool mayHideSome = positions.step > 8;  // a hill, or a corner of the world between invalid nodes
         // At small scales, a pixel covers many native ones: the tolerance is relative to its size.
-        const double pixel = mayHideSome ? 1 : std::max(1., std::min(spacing(positions, 1, 0), spacing(positions, 0, 1)));
-        if (smooth && error <= tolerance * pixel && !(mayHideSome && std::isnan(positions.nodes[0].x))) return;
-        smooth &= error < native.width / 4.0;  // otherwise neighbours are at opposite edges of the world
+        const double pixelSize = mayHideSome ? 1 : std::max(1., std::min(spacing(positions, 1, 0), spacing(positions, 0, 1)));
+        if (isSmooth && error <= tolerance * pixelSize && !(mayHideSome && std::isnan(positions.nodes[0].x))) return;
+        isSmooth &= error < native.width / 4.0;  // otherwise neighbours are at opposite edges of the world
     }
 }
 
@@ -314,19 +314,19 @@ HRESULT RasterXformer::readNative(const RasterRequest& grid, const Native& nativ
 // Reads through a raster on the native grid, for datasets that only support reading on a raster's grid.
 HRESULT RasterXformer::readThroughInner(const RasterRequest& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block) {
     const auto dataset = query<IRasterDataset3>(native.dataset);
-    if (!inner) {
-        ComPtr<IRaster> fresh;
-        RETURN_IF_FAILED(dataset->CreateRaster(&fresh));
-        const auto bands = query<IRasterBandCollection>(fresh);
-        const auto settings = query<IRasterPrivate>(fresh);
+    if (!innerRaster) {
+        ComPtr<IRaster> newRaster;
+        RETURN_IF_FAILED(dataset->CreateRaster(&newRaster));
+        const auto bands = query<IRasterBandCollection>(newRaster);
+        const auto settings = query<IRasterPrivate>(newRaster);
         if (!bands || !settings) return E_NOINTERFACE;
         settings->put_Resampling(VARIANT_FALSE);
         for (const ComPtr<IRasterBand>& band : grid.bands) RETURN_IF_FAILED(bands->AppendBand(band.get()));
         settings->RemoveGeodataXform();
-        inner = fresh;
+        innerRaster = newRaster;
     }
     if (innerLevel != level) {
-        const auto props = query<IRasterProps>(inner);
+        const auto props = query<IRasterProps>(innerRaster);
         ComPtr<ISpatialReference> reference;
         props->get_SpatialReference(&reference);
         RETURN_IF_FAILED(props->put_Extent(
@@ -335,7 +335,7 @@ HRESULT RasterXformer::readThroughInner(const RasterRequest& grid, const Native&
         RETURN_IF_FAILED(props->put_Height(levelSize(native.height, level)));
         innerLevel = level;
     }
-    return dataset->ReadRasterBlock(corner, inner.get(), block);
+    return dataset->ReadRasterBlock(corner, innerRaster.get(), block);
 }
 
 HRESULT RasterXformer::readBands(const RasterRequest& grid, IPnt* corner, IPixelBlock* block) {
@@ -360,7 +360,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     Native native;
     RETURN_IF_FAILED(describeNative(grid, native));
     if (grid.bands.empty()) return S_OK;
-    const NativePixels& stored = native.stored;
+    const NativePixels& pixels = native.pixels;
     double column = 0, row = 0;
     PositionGrid positions;
     topLeft->QueryCoords(&column, &row);
@@ -390,7 +390,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     }
 
     std::vector<rstResamplingTypes> methods;
-    for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
+    for (const bool isThematic : thematicFlags) methods.push_back(methodFor(grid.method, isThematic));
     // Levels computed while reading save memory, but shift pixels by up to half a cell. Nearest neighbour without a transform avoids them.
     constexpr double fewPixels = 1 << 24;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
@@ -403,23 +403,23 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                               native.type,
                               [&](int32_t level) { return std::min(level, coarsest); },
                               [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) -> HRESULT {
-                                  RETURN_IF_FAILED(stored.read ? stored.read(x, y, level, window)
+                                  RETURN_IF_FAILED(pixels.read ? pixels.read(x, y, level, window)
                                                                : readNative(grid, native, x, y, level, window));
                                   // Before any values are interpolated.
                                   return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(window).get());
                               },
-                              stored.findGrid,
-                              stored.block};
+                              pixels.findGrid,
+                              pixels.block};
     // Cells that are native pixels need no resampling, even if the map's longitudes begin elsewhere. Neighbouring blocks may be resampled:
     // no offset may be visible between them.
-    constexpr double invisible = 1e-3;
+    constexpr double maxOffset = 1e-3;
     const auto isNative = [](double cellSize) { return std::fabs(cellSize - 1) <= 0.05; };
     std::optional<WKSPoint> corner;
-    const auto isOneCorner = [&](const WKSPoint& seen) {
-        if (!corner) corner = seen;
-        return corner->x == seen.x && corner->y == seen.y;
+    const auto isOneCorner = [&](const WKSPoint& position) {
+        if (!corner) corner = position;
+        return corner->x == position.x && corner->y == position.y;
     };
-    if (stored.read && isNative(cellWidth) && isNative(cellHeight) && isOnPixels(positions, 1, invisible, isOneCorner))
+    if (pixels.read && isNative(cellWidth) && isNative(cellHeight) && isOnPixels(positions, 1, maxOffset, isOneCorner))
         return source.read(int32_t(corner->x), int32_t(corner->y), 0, block);
     RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
     return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
@@ -453,7 +453,7 @@ HRESULT RasterXformer::findProjectedCorners(RasterRequest grid, const Native& na
                                             std::vector<WKSPoint>& corners) {
     ComPtr<ISpatialReference> reference;
     xform->get_SpatialReference(&reference);
-    const double turn = GetFullTurn(reference.get()) / grid.CellWidth();
+    const double fullTurn = GetFullTurn(reference.get()) / grid.CellWidth();
     corners.clear();
     grid.columns *= 2;
     grid.rows *= 2;
@@ -464,11 +464,11 @@ HRESULT RasterXformer::findProjectedCorners(RasterRequest grid, const Native& na
         halves.width = 2 * edge.columns;
         halves.height = 2 * edge.rows;
         locate(grid, native, 2.0 * edge.column, 2.0 * edge.row, halves);
-        const auto addCorner = [&](const WKSPoint& seen) {
-            const double x = seen.x - edge.column, y = seen.y - edge.row;
+        const auto addCorner = [&](const WKSPoint& position) {
+            const double x = position.x - edge.column, y = position.y - edge.row;
             const auto isThere = [&](const WKSPoint& corner) { return corner.x == x && corner.y == y; };
             if (std::ranges::any_of(corners, isThere)) return true;
-            if (!corners.empty() && (y != corners[0].y || !(std::fabs(std::fabs(x - corners[0].x) - turn) <= 0.05))) return false;
+            if (!corners.empty() && (y != corners[0].y || !(std::fabs(std::fabs(x - corners[0].x) - fullTurn) <= 0.05))) return false;
             corners.push_back({x, y});
             return true;
         };

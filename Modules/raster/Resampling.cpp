@@ -132,12 +132,12 @@ template <class T> struct Area {
             for (int32_t row = top; row <= bottom; ++row)
                 for (int32_t column = left; column <= right; ++column) {
                     if (!source.isValid(column, row)) continue;
-                    const T one = pixels[(size_t(row) * source.plane.width + column) * values + value];
+                    const T pixelValue = pixels[(size_t(row) * source.plane.width + column) * values + value];
                     ++count;
-                    if (method == rstResampleMajority) labels.push_back(one);
-                    sum += one;
-                    lowest = std::min(lowest, double(one));
-                    highest = std::max(highest, double(one));
+                    if (method == rstResampleMajority) labels.push_back(pixelValue);
+                    sum += pixelValue;
+                    lowest = std::min(lowest, double(pixelValue));
+                    highest = std::max(highest, double(pixelValue));
                 }
             if (!count) return false;
             pixel[value] = method == rstResampleMajority ? mostFrequent() : toPixel<T>(method == rstResampleMinimum ? lowest
@@ -148,11 +148,11 @@ template <class T> struct Area {
     T mostFrequent() const {  // the lowest, if several are equally frequent
         std::sort(labels.begin(), labels.end());
         T best = labels.front();
-        size_t most = 0;
+        size_t maxCount = 0;
         for (size_t i = 0; i < labels.size();) {
             size_t end = i + 1;
             while (end < labels.size() && labels[end] == labels[i]) ++end;
-            if (end - i > most) most = end - i, best = labels[i];
+            if (end - i > maxCount) maxCount = end - i, best = labels[i];
             i = end;
         }
         return best;
@@ -187,11 +187,11 @@ PIXEL_LOOP void findPixels(const double* x, const double* y, int32_t count, int3
 
 // Nearest pixels with one value each. They are located and read in separate loops, so that the processor reads many at the same time.
 template <class T> void takeNearest(const PixelPlane source, const SamplePoints& points, const PixelPlane& target, size_t first) {
-    constexpr int32_t most = 512;
-    int64_t pixels[most];
-    uint8_t flags[most];
-    for (int32_t done = 0; done < points.count; done += most) {
-        const int32_t count = std::min(points.count - done, most);
+    constexpr int32_t batchSize = 512;
+    int64_t pixels[batchSize];
+    uint8_t flags[batchSize];
+    for (int32_t done = 0; done < points.count; done += batchSize) {
+        const int32_t count = std::min(points.count - done, batchSize);
         const size_t start = first + size_t(done);
         const T* const from = source.as<T>();
         T* const to = target.as<T>() + start;
@@ -221,20 +221,20 @@ void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoin
 }
 
 // Complex pixels are two numbers side by side; raw ones are bytes that cannot be mixed.
-PixelPlane asNumbers(PixelPlane plane, bool& raw) {
-    raw = false;
+PixelPlane asNumbers(PixelPlane plane, bool& isRaw) {
+    isRaw = false;
     if (const rstPixelType part = ComplexPartType(plane.type); part != plane.type) plane.type = part, plane.values *= 2;
-    else if (plane.type > rstPixelF64) raw = true, plane.values *= bytesPerPixel(plane.type), plane.type = rstPixelU8;
+    else if (plane.type > rstPixelF64) isRaw = true, plane.values *= bytesPerPixel(plane.type), plane.type = rstPixelU8;
     return plane;
 }
 
 }
 
 void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
-    bool raw;
-    const PixelPlane from = asNumbers(source, raw), to = asNumbers(target, raw);
+    bool isRaw;
+    const PixelPlane from = asNumbers(source, isRaw), to = asNumbers(target, isRaw);
     visitElementType(from.type,
-                     [&](auto element) { sample<decltype(element)>(from, raw ? rstResampleNearest : method, points, to, first); });
+                     [&](auto element) { sample<decltype(element)>(from, isRaw ? rstResampleNearest : method, points, to, first); });
 }
 
 int32_t samplingMargin(rstResamplingTypes method, double cellSize) {

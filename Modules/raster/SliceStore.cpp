@@ -18,16 +18,16 @@ inline namespace tessarin {
 namespace {
 
 std::string nameOf(const GDALMDArray& array) {  // "/temp" is "temp", "/ocean/temp" is "ocean/temp"
-    const std::string& full = array.GetFullName();
-    return full.starts_with("/") ? full.substr(1) : full;
+    const std::string& fullName = array.GetFullName();
+    return fullName.starts_with("/") ? fullName.substr(1) : fullName;
 }
 
 // Slices are identified by their positions: if these repeat, as in calendars with equal months, the earlier ones are shifted slightly.
 void makeUnique(std::vector<double>& positions) {
-    std::unordered_map<double, int> later;
+    std::unordered_map<double, int> repeatCounts;
     for (size_t i = positions.size(); i-- > 0;) {
         if (!std::isfinite(positions[i])) positions[i] = double(i);  // it was never written
-        positions[i] -= later[positions[i]]++ * std::max(1e-6, std::fabs(positions[i]) * 1e-12);
+        positions[i] -= repeatCounts[positions[i]]++ * std::max(1e-6, std::fabs(positions[i]) * 1e-12);
     }
 }
 
@@ -85,7 +85,7 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
         if (array) arrays.push_back(array);
     }
     for (const std::string& name : group.GetGroupNames())
-        if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
+        if (const auto subgroup = group.OpenGroup(name)) collect(*subgroup, arrays);
 }
 
 // The name under which GDAL opens this array as an image. By default, it always opens the first one.
@@ -100,14 +100,14 @@ static const GDALMDArray& findMain(const std::vector<std::shared_ptr<GDALMDArray
     const auto hasSlices = [](const auto& array) { return array->GetDimensionCount() > 2; };
     std::vector<std::shared_ptr<GDALMDArray>> cubes;
     std::ranges::copy_if(arrays, std::back_inserter(cubes), hasSlices);
-    const auto& known = cubes.empty() ? arrays : cubes;
-    const FileAxes::Grid first = axes.FindGrid(*known[0]);
-    if (first.isMap || (first.hasAxes && !first.isSection)) return *known[0];
-    const auto map = std::ranges::find_if(known, [&](const auto& array) {
+    const auto& candidates = cubes.empty() ? arrays : cubes;
+    const FileAxes::Grid firstGrid = axes.FindGrid(*candidates[0]);
+    if (firstGrid.isMap || (firstGrid.hasAxes && !firstGrid.isSection)) return *candidates[0];
+    const auto map = std::ranges::find_if(candidates, [&](const auto& array) {
         const FileAxes::Grid grid = axes.FindGrid(*array);
-        return grid.isMap && (grid.hasAxes || first.isSection);
+        return grid.isMap && (grid.hasAxes || firstGrid.isSection);
     });
-    return map == known.end() ? *known[0] : **map;
+    return map == candidates.end() ? *candidates[0] : **map;
 }
 
 // Whether GDAL finds the georeferencing of a netCDF map in the file itself: the side-car has some, too, if a reference was set.
@@ -115,24 +115,24 @@ static bool findsGeoreferencing(GDALDataset& image) {
     double geo[6];
     if (!isOfDriver(image, "netCDF") || image.GetRasterCount() != 1 || image.GetGeoTransform(geo) != CE_None) return false;
     if (!image.GetMetadataItem("SpatialReference", ownDomain)) return true;
-    const CPLConfigOptionSetter alone("GDAL_PAM_ENABLED", "NO", false);
+    const CPLConfigOptionSetter withoutSideCar("GDAL_PAM_ENABLED", "NO", false);
     const GDALDatasetUniquePtr file(GDALDataset::Open(image.GetDescription(), GDAL_OF_RASTER));
     return file && file->GetGeoTransform(geo) == CE_None;
 }
 
 HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& part, std::shared_ptr<SliceStore>& store) {
-    const GdalErrors quiet;
-    bool isPlaced = false;  // by GDAL, which then reads the map itself: slices have no pyramid levels
-    file->Inspect([&](GDALDataset& image) { isPlaced = findsGeoreferencing(image); return S_OK; });
+    const GdalErrors errors;
+    bool isGeoreferenced = false;  // by GDAL, which then reads the map itself: slices have no pyramid levels
+    file->Inspect([&](GDALDataset& image) { isGeoreferenced = findsGeoreferencing(image); return S_OK; });
     auto visitor = file->Visit();
-    auto opened = std::make_shared<SliceStore>();
-    opened->file = file;
+    auto newStore = std::make_shared<SliceStore>();
+    newStore->file = file;
     const auto root = visitor.Dataset() ? visitor.Dataset()->GetRootGroup() : nullptr;
     if (!root) return S_FALSE;
-    if (const GDALDriver* driver = visitor.Dataset()->GetDriver()) opened->format = driver->GetDescription();
+    if (const GDALDriver* driver = visitor.Dataset()->GetDriver()) newStore->format = driver->GetDescription();
     std::vector<std::shared_ptr<GDALMDArray>> arrays;
-    opened->collect(*root, arrays);
-    if (traitsOf(opened->format).isFolder)  // folders have no order
+    newStore->collect(*root, arrays);
+    if (traitsOf(newStore->format).isFolder)  // folders have no order
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     FileAxes axes(arrays);
     std::erase_if(arrays, [&](const auto& array) {
@@ -142,26 +142,26 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     if (arrays.empty()) return S_FALSE;
     const GDALMDArray& main = findMain(arrays, axes);
     const FileAxes::Grid grid = axes.FindGrid(main);
-    const bool isOne = arrays.size() == 1 && main.GetDimensionCount() == 2;
-    opened->isImage = isOne && part.empty() && grid.y < grid.x;
-    if (opened->isImage && isPlaced) return S_FALSE;
-    Variable shown;
-    if (const HRESULT taken = opened->readGrid(main, axes, shown); taken != S_OK) return taken;
-    if (!traitsOf(opened->format).hasVariables && !(grid.isMap && shown.isPlaced)) return S_FALSE;  // HDF5 can contain anything
-    const bool isMap = grid.isMap || (grid.isPlain && shown.isPlaced),
-               isUpright = opened->isImage && !shown.isPlaced && shown.isBottomUp == opened->isTurnedByGdal();
-    if (isOne && !isMap && !part.empty()) part = nameInstead(part, main);
-    if (isOne && (!isMap || isUpright)) return S_FALSE;
-    for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array, axes));
-    if (opened->variables.empty()) return S_FALSE;
-    for (const Variable& variable : opened->variables)
-        if (variable.noData != opened->noData) opened->noData.Clear();
+    const bool isSingle = arrays.size() == 1 && main.GetDimensionCount() == 2;
+    newStore->isImage = isSingle && part.empty() && grid.y < grid.x;
+    if (newStore->isImage && isGeoreferenced) return S_FALSE;
+    Variable mainVariable;
+    if (const HRESULT status = newStore->readGrid(main, axes, mainVariable); status != S_OK) return status;
+    if (!traitsOf(newStore->format).hasVariables && !(grid.isMap && mainVariable.isPlaced)) return S_FALSE;  // HDF5 can contain anything
+    const bool isMap = grid.isMap || (grid.isPlain && mainVariable.isPlaced),
+               isUpright = newStore->isImage && !mainVariable.isPlaced && mainVariable.isBottomUp == newStore->isTurnedByGdal();
+    if (isSingle && !isMap && !part.empty()) part = nameInstead(part, main);
+    if (isSingle && (!isMap || isUpright)) return S_FALSE;
+    for (const auto& array : arrays) RETURN_IF_FAILED(newStore->add(array, axes));
+    if (newStore->variables.empty()) return S_FALSE;
+    for (const Variable& variable : newStore->variables)
+        if (variable.noData != newStore->noData) newStore->noData.Clear();
     visitor.Keep();
-    store = std::move(opened);
+    store = std::move(newStore);
     return S_OK;
 }
 
-HRESULT SliceStore::readGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown) {
+HRESULT SliceStore::readGrid(const GDALMDArray& main, FileAxes& axes, Variable& mainVariable) {
     const FileAxes::Grid grid = axes.FindGrid(main);
     const GUInt64 width = main.GetDimensions()[grid.x]->GetSize(), height = main.GetDimensions()[grid.y]->GetSize();
     if (width > INT32_MAX || height > INT32_MAX) return S_FALSE;
@@ -170,11 +170,11 @@ HRESULT SliceStore::readGrid(const GDALMDArray& main, FileAxes& axes, Variable& 
     const auto block = main.GetBlockSize();
     blockColumns = int32_t(block[grid.x] ? std::min(block[grid.x], width) : width);
     blockRows = int32_t(std::min<GUInt64>(block[grid.y] ? block[grid.y] : 128, height));
-    return locate(main, axes, shown, place, centres);
+    return locate(main, axes, mainVariable, place, centres);
 }
 
-HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& there,
-                           FileAxes::Centres& own) const {
+HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& georeferencing,
+                           FileAxes::Centres& arrayCentres) const {
     const auto& dimensions = array.GetDimensions();
     const FileAxes::Grid grid = axes.FindGrid(array);
     variable.x = grid.x;
@@ -186,44 +186,44 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    variable.isPlaced = axes.FindGeoTransform(array, variable.x, variable.y, geo, own);
+    variable.isPlaced = axes.FindGeoTransform(array, variable.x, variable.y, geo, arrayCentres);
     if (variable.isPlaced) {
         variable.isBottomUp = geo[5] > 0;
-        if (variable.isBottomUp) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(own.y);
+        if (variable.isBottomUp) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(arrayCentres.y);
         image->SetGeoTransform(geo);
         image->SetMetadataItem("rows#units", axes.PositionsOf(*dimensions[variable.y])->GetUnit().c_str());
     }
     else variable.isBottomUp = axes.IsBottomUp(*dimensions[variable.y]);
     if (const auto reference = axes.ReferenceOf(array)) image->SetSpatialRef(reference.get());
-    return readGeoreferencing(*image, there);
+    return readGeoreferencing(*image, georeferencing);
 }
 
 bool SliceStore::isHere(const WKSEnvelope& native) const {
     const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
-    const auto same = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
-    return same(native.xmin, place.native.xmin) && same(native.ymin, place.native.ymin) && same(native.xmax, place.native.xmax)
-           && same(native.ymax, place.native.ymax);
+    const auto isSame = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
+    return isSame(native.xmin, place.native.xmin) && isSame(native.ymin, place.native.ymin) && isSame(native.xmax, place.native.xmax)
+           && isSame(native.ymax, place.native.ymax);
 }
 
-void SliceStore::AdaptGeoreferencing(Georeferencing& given) {
-    if (isHere(given.native)) return;
-    if (query<IIdentityXform>(given.xform)) given.native = place.native;
+void SliceStore::AdaptGeoreferencing(Georeferencing& georeferencing) {
+    if (isHere(georeferencing.native)) return;
+    if (query<IIdentityXform>(georeferencing.xform)) georeferencing.native = place.native;
     else if (isImage) variables[0].isBottomUp = isTurnedByGdal();
     else {  // the transform was created for the reverse order of rows
         ComPtr<ISpatialReference> reference;
-        given.xform->get_SpatialReference(&reference);
-        given = place;
-        given.xform = cloneOf(place.xform);
-        given.xform->putref_SpatialReference(reference.get());
+        georeferencing.xform->get_SpatialReference(&reference);
+        georeferencing = place;
+        georeferencing.xform = cloneOf(place.xform);
+        georeferencing.xform->putref_SpatialReference(reference.get());
     }
 }
 
 HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes) {
     Variable variable;
-    Georeferencing there;
-    FileAxes::Centres ignored;
-    if (const HRESULT located = locate(*array, axes, variable, there, ignored); located != S_OK) return located;
-    if (!isHere(there.native)) return S_FALSE;
+    Georeferencing georeferencing;
+    FileAxes::Centres unusedCentres;
+    if (const HRESULT status = locate(*array, axes, variable, georeferencing, unusedCentres); status != S_OK) return status;
+    if (!isHere(georeferencing.native)) return S_FALSE;
     const auto& dimensions = array->GetDimensions();
     for (size_t i = 0; i < dimensions.size(); ++i) {
         const auto positions = axes.PositionsOf(*dimensions[i]);
@@ -231,19 +231,19 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         if (i == variable.x || i == variable.y) continue;
         const auto axis = axes.Unpacked(*dimensions[i]);
         const std::vector<double> stored = valuesOf(*dimensions[i], axis.get());
-        Dimension one{BString(String(dimensions[i]->GetName().c_str())), stored, stored, false, i};
+        Dimension dimension{BString(String(dimensions[i]->GetName().c_str())), stored, stored, false, i};
         const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
         const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(),
                                          [](const Dimension& other) { return other.isTime; });
         if (time && !hasTime) {
-            one.name = L"StdTime"_bstr;
-            one.isTime = true;
-            for (double& value : one.values) value = time->ToDate(value);
+            dimension.name = L"StdTime"_bstr;
+            dimension.isTime = true;
+            for (double& value : dimension.values) value = time->ToDate(value);
         }
-        makeUnique(one.values);
-        one.isRising = std::ranges::is_sorted(one.values);
-        if (__builtin_mul_overflow(variable.slices, int64_t(one.values.size()), &variable.slices)) return S_FALSE;
-        variable.dimensions.push_back(std::move(one));
+        makeUnique(dimension.values);
+        dimension.isRising = std::ranges::is_sorted(dimension.values);
+        if (__builtin_mul_overflow(variable.slices, int64_t(dimension.values.size()), &variable.slices)) return S_FALSE;
+        variable.dimensions.push_back(std::move(dimension));
     }
     if (variable.slices < 1) return S_FALSE;
     if (!variables.empty()) variable.firstSlice = variables.back().firstSlice + variables.back().slices;
@@ -252,29 +252,29 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     variable.path = array->GetFullName();
     variable.name = BString(String(nameOf(*array).c_str()));
     variable.properties = propertiesOf(*array);
-    bool has = false;
-    const double value = array->GetNoDataValueAsDouble(&has);
-    if (has) variable.noData = Variant(value);
-    const auto listed = array->GetAttribute("missing_value");
+    bool hasNoData = false;
+    const double value = array->GetNoDataValueAsDouble(&hasNoData);
+    if (hasNoData) variable.noData = Variant(value);
+    const auto values = array->GetAttribute("missing_value");
     const bool hasFillValue = format != "netCDF" || array->GetAttribute("_FillValue") || array->GetAttribute("_Unsigned");
-    variable.otherNoData = otherNoData(listed ? listed->ReadAsStringArray() : CPLStringList(), array->GetDataType().GetNumericDataType(),
-                                       hasFillValue, has ? std::optional(value) : std::nullopt);
-    const auto limitOf = [&](const char* name, size_t end, double none) {
-        const std::vector<double> own = valuesOf(*array, name), range = valuesOf(*array, "valid_range");
-        return !own.empty() ? own[0] : range.size() == 2 && range[0] <= range[1] ? range[end] : none;
+    variable.otherNoData = otherNoData(values ? values->ReadAsStringArray() : CPLStringList(), array->GetDataType().GetNumericDataType(),
+                                       hasFillValue, hasNoData ? std::optional(value) : std::nullopt);
+    const auto limitOf = [&](const char* name, size_t end, double fallback) {
+        const std::vector<double> limits = valuesOf(*array, name), range = valuesOf(*array, "valid_range");
+        return !limits.empty() ? limits[0] : range.size() == 2 && range[0] <= range[1] ? range[end] : fallback;
     };
     variable.least = limitOf("valid_min", 0, -INFINITY);
     variable.most = limitOf("valid_max", 1, INFINITY);
-    const rstPixelType own = pixelTypeOf(array->GetDataType().GetNumericDataType());
-    type = variables.empty() ? own : MaxPixelType(type, own);
+    const rstPixelType pixelType = pixelTypeOf(array->GetDataType().GetNumericDataType());
+    type = variables.empty() ? pixelType : MaxPixelType(type, pixelType);
     if (variables.empty()) noData = variable.noData;
     variables.push_back(std::move(variable));
     return S_OK;
 }
 
 HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    const auto variable = std::find_if(variables.begin(), variables.end(), [&](const Variable& one) {
-        return window.slice >= one.firstSlice && window.slice < one.firstSlice + one.slices;
+    const auto variable = std::find_if(variables.begin(), variables.end(), [&](const Variable& candidate) {
+        return window.slice >= candidate.firstSlice && window.slice < candidate.firstSlice + candidate.slices;
     });
     for (const BandPlane& band : bands) {
         BitMask mask(band.plane.width, band.plane.height, band.plane.mask, false);
@@ -314,10 +314,10 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     stride[variable.y] = window.width;
     // If a dimension has a smaller stride than one that follows, GDAL reads into a copy.
     std::fill_n(stride.begin(), std::min(variable.x, variable.y), GPtrDiff_t(window.width) * window.height);
-    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel, own = size_t(window.width) * pixel;
+    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel, rowSize = size_t(window.width) * pixel;
     uint8_t* const corner = plane.as<uint8_t>() + size_t(y) * line + size_t(x) * pixel;
     const auto spread = [&](const uint8_t* lines) {
-        for (int32_t row = 0; row < window.height; ++row) std::copy_n(lines + size_t(row) * own, own, corner + size_t(row) * line);
+        for (int32_t row = 0; row < window.height; ++row) std::copy_n(lines + size_t(row) * rowSize, rowSize, corner + size_t(row) * line);
     };
     const GdalErrors errors;
     if (const auto box = readAheads ? findBox(array, variable, start, count, plane.type) : nullptr) {
@@ -327,11 +327,11 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     }
     else {
         // GDAL before 3.7 corrupts signed bytes if there are gaps between the lines.
-        const auto together = own < line ? std::make_unique_for_overwrite<uint8_t[]>(own * size_t(window.height)) : nullptr;
-        uint8_t* const lines = together ? together.get() : corner;
+        const auto buffer = rowSize < line ? std::make_unique_for_overwrite<uint8_t[]>(rowSize * size_t(window.height)) : nullptr;
+        uint8_t* const lines = buffer ? buffer.get() : corner;
         if (!array.Read(start.data(), count.data(), nullptr, stride.data(), pixelsOf(plane.type), lines))
             return reportFailure(E_FAIL, file->Name(), errors.Reason());
-        if (together) spread(lines);
+        if (buffer) spread(lines);
     }
     if (variable.isBottomUp)
         for (int32_t top = 0, bottom = window.height - 1; top < bottom; ++top, --bottom) {
@@ -377,7 +377,7 @@ std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, c
     size_t pixels = plane;
     const std::vector<GUInt64> block = array.GetBlockSize();
     for (const Dimension& dimension : variable.dimensions | std::views::reverse) {
-        const size_t i = dimension.index, together = std::max<size_t>(1, size_t(block[i])), rest = together - size_t(start[i]) % together;
+        const size_t i = dimension.index, perBlock = std::max<size_t>(1, size_t(block[i])), rest = perBlock - size_t(start[i]) % perBlock;
         box->stride[i] = GPtrDiff_t(pixels);
         box->count[i] = std::clamp<size_t>(maxWindowBytes / pixel / pixels, 1, std::min(rest, dimension.values.size() - size_t(start[i])));
         pixels *= box->count[i];
@@ -385,8 +385,8 @@ std::shared_ptr<const SliceStore::Box> SliceStore::findBox(GDALMDArray& array, c
     if (pixels == plane) return nullptr;
     {
         const std::lock_guard guard(boxesMutex);
-        size_t kept = pixels * pixel;
-        std::erase_if(boxes, [&](const std::shared_ptr<const Box>& one) { return (kept += one->pixels.size()) > maxCachedBytes; });
+        size_t bytes = pixels * pixel;
+        std::erase_if(boxes, [&](const std::shared_ptr<const Box>& other) { return (bytes += other->pixels.size()) > maxCachedBytes; });
     }
     box->pixels.resize(pixels * pixel);
     if (!array.Read(start.data(), box->count.data(), nullptr, box->stride.data(), pixelsOf(type), box->pixels.data())) return nullptr;
@@ -409,12 +409,12 @@ size_t SliceStore::SlicesTogether(const Variable& variable) const {
     const GDALMDArray* const array = visitor.Dataset() ? visitor.Array(variable.path) : nullptr;
     if (!array || array->GetDimensionCount() != variable.dimensions.size() + 2) return 1;
     const std::vector<GUInt64> block = array->GetBlockSize();
-    size_t inner = 1, together = 1;
+    size_t inner = 1, result = 1;
     for (const Dimension& dimension : variable.dimensions | std::views::reverse) {
-        if (block[dimension.index] > 1) together = inner * std::min(size_t(block[dimension.index]), dimension.values.size());
+        if (block[dimension.index] > 1) result = inner * std::min(size_t(block[dimension.index]), dimension.values.size());
         inner *= dimension.values.size();
     }
-    return together;
+    return result;
 }
 
 int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
@@ -423,13 +423,13 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
     if (FAILED(readSelections(definition, selections))) return -1;
     const bool namesVariables = std::any_of(selections.begin(), selections.end(),
                                             [](const Selection& each) { return !meansAll(each.variable); });
-    const auto isNamed = [&](const Selection& by, const Variable& variable) {  // files may hold both "T" and "t"
-        const auto isExact = [&](const Variable& one) { return by.variable == one.name; };
-        return isExact(variable) || (by.hasVariable(variable.name) && std::ranges::none_of(variables, isExact));
+    const auto isNamed = [&](const Selection& each, const Variable& variable) {  // files may hold both "T" and "t"
+        const auto isExact = [&](const Variable& other) { return each.variable == other.name; };
+        return isExact(variable) || (each.hasVariable(variable.name) && std::ranges::none_of(variables, isExact));
     };
-    const auto isKnown = [&](const Selection& by) {
-        return std::ranges::any_of(variables, [&](const Variable& one) {
-            return std::ranges::any_of(one.dimensions, [&](const Dimension& dimension) { return by.hasDimension(dimension.name); });
+    const auto isKnown = [&](const Selection& each) {
+        return std::ranges::any_of(variables, [&](const Variable& variable) {
+            return std::ranges::any_of(variable.dimensions, [&](const Dimension& dimension) { return each.hasDimension(dimension.name); });
         });
     };
     for (const Variable& variable : variables) {
@@ -440,15 +440,15 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
         int64_t slice = 0;
         bool isOpen = false;
         for (const Dimension& dimension : variable.dimensions) {
-            std::vector<const Selection*> asked;
+            std::vector<const Selection*> filters;
             for (const Selection& each : selections)
-                if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) asked.push_back(&each);
-            isOpen |= asked.empty();
+                if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) filters.push_back(&each);
+            isOpen |= filters.empty();
             auto first = dimension.values.begin();
-            if (dimension.isRising && !asked.empty())
-                first = std::ranges::lower_bound(dimension.values, std::ranges::min(asked, {}, &Selection::least)->least());
-            const auto value = asked.empty() ? first : std::find_if(first, dimension.values.end(), [&](double one) {
-                return std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score({one, one}) > 0; });
+            if (dimension.isRising && !filters.empty())
+                first = std::ranges::lower_bound(dimension.values, std::ranges::min(filters, {}, &Selection::least)->least());
+            const auto value = filters.empty() ? first : std::find_if(first, dimension.values.end(), [&](double point) {
+                return std::any_of(filters.begin(), filters.end(), [&](const Selection* each) { return each->score({point, point}) > 0; });
             });
             if (value == dimension.values.end()) {
                 slice = -1;
@@ -462,25 +462,25 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
 }
 
 HRESULT SliceStore::MakeInfo(ComPtr<IMultidimensionalInfo>& info) const {
-    ComPtr<IMultidimensionalInfo> made;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalInfo, made));
+    ComPtr<IMultidimensionalInfo> newInfo;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalInfo, newInfo));
     for (const Variable& variable : variables) {
-        RETURN_IF_FAILED(made->AddVariable(variable.name, cloneOf(variable.properties).get()));
+        RETURN_IF_FAILED(newInfo->AddVariable(variable.name, cloneOf(variable.properties).get()));
         for (const Dimension& dimension : variable.dimensions) {
             ComPtr<IPropertySet> properties;
             ComPtr<IDoubleArray> values;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
             properties->SetProperty(L"HasRanges"_bstr, Variant(false));
             properties->SetProperty(L"FieldType"_bstr, Variant(int32_t(dimension.isTime ? norvFieldDate : norvFieldDouble)));
-            RETURN_IF_FAILED(made->AddVariableDimension(dimension.name, variable.name, properties.get()));
+            RETURN_IF_FAILED(newInfo->AddVariableDimension(dimension.name, variable.name, properties.get()));
             RETURN_IF_FAILED(makeList(dimension.values, values));
-            RETURN_IF_FAILED(made->SetDimensionValues(dimension.name, variable.name, values.get(), nullptr));
+            RETURN_IF_FAILED(newInfo->SetDimensionValues(dimension.name, variable.name, values.get(), nullptr));
         }
     }
-    ComPtr<IPropertySet> global;
-    RETURN_IF_FAILED(made->get_GlobalProperties(&global));
-    if (global) global->SetProperty(L"RasterType"_bstr, Variant(formatOfDriver(format.c_str())));
-    info = std::move(made);
+    ComPtr<IPropertySet> globalProperties;
+    RETURN_IF_FAILED(newInfo->get_GlobalProperties(&globalProperties));
+    if (globalProperties) globalProperties->SetProperty(L"RasterType"_bstr, Variant(formatOfDriver(format.c_str())));
+    info = std::move(newInfo);
     return S_OK;
 }
 

@@ -75,7 +75,7 @@ public:
     // Adapts georeferencing from the side-car if its native extent is not that of `place`, as when it was set while GDAL read the file as
     // an image. An identity gets the extent of `place`. Another transform is kept if isImage, and the rows are then read in GDAL's order;
     // otherwise the transform of `place` replaces it. The spatial reference is always kept.
-    void AdaptGeoreferencing(Georeferencing& given);
+    void AdaptGeoreferencing(Georeferencing& georeferencing);
 
     int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
     rstPixelType type = rstPixelUnknown;
@@ -96,9 +96,9 @@ private:
     };
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
-    HRESULT readGrid(const GDALMDArray& main, FileAxes& axes, Variable& shown);  // for all variables
-    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& there,
-                   FileAxes::Centres& own) const;  // S_FALSE: the array has another size
+    HRESULT readGrid(const GDALMDArray& main, FileAxes& axes, Variable& mainVariable);  // for all variables
+    HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& georeferencing,
+                   FileAxes::Centres& arrayCentres) const;  // S_FALSE: the array has another size
     bool isHere(const WKSEnvelope& native) const;
     bool isTurnedByGdal() const { return format == "netCDF"; }  // GDAL takes the first row for the lowest if it finds no georeferencing
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);

@@ -60,19 +60,19 @@ void StoredRasterBand::DropStatistics() {
 }
 
 void StoredRasterBand::AdoptMetadata(const Variant& storedNoData, uint64_t version) {
-    bool isOther = false;
+    bool hasNewNoData = false;
     {
         std::lock_guard guard(lock);
         if (!dataset.IsCurrent(version)) return;
         if (!(changes & NoDataChange)) {
-            Variant old = std::exchange(noData, storedNoData);
-            isOther = !IsSameNoData(old, noData, pixelType);  // a number may be read back with another type
+            Variant oldNoData = std::exchange(noData, storedNoData);
+            hasNewNoData = !IsSameNoData(oldNoData, noData, pixelType);  // a number may be read back with another type
         }
         discard(StatisticsChange, statisticsPart, statistics);
         discard(HistogramChange, histogramPart, histogram);
         discard(ColormapChange, colormapPart, colormap);
     }
-    if (isOther) DiscardOutdatedStatistics();  // another thread may have computed statistics with the old value
+    if (hasNewNoData) DiscardOutdatedStatistics();  // another thread may have computed statistics with the old value
 }
 
 uint32_t StoredRasterBand::TakeChanges() {
@@ -80,9 +80,9 @@ uint32_t StoredRasterBand::TakeChanges() {
     return std::exchange(changes, 0);
 }
 
-void StoredRasterBand::AddChanges(uint32_t added) {
+void StoredRasterBand::AddChanges(uint32_t newChanges) {
     std::lock_guard guard(lock);
-    changes |= added;
+    changes |= newChanges;
 }
 
 template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bool isMeasured) {
@@ -93,8 +93,8 @@ template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bo
         flags |= change & (statisticsPart | histogramPart | colormapPart);  // null is kept, too: the stored object is not loaded again
     }
     if (FAILED(result) || (isMeasured && HasPendingEdits())) return result;
-    const HRESULT stored = dataset.BandChanged(index, change);
-    return FAILED(stored) ? stored : result;
+    const HRESULT status = dataset.BandChanged(index, change);
+    return FAILED(status) ? status : result;
 }
 
 HRESULT StoredRasterBand::AlterStatistics(IRasterStatistics* value) {
@@ -110,22 +110,22 @@ HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {
     return keep(RepresentationChange, [&] { return BasicRasterBand::put_RepresentationType(type); });
 }
 HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
-    Variant old = StoredNoData();
+    Variant oldNoData = StoredNoData();
     const HRESULT result = keep(NoDataChange, [&] { return BasicRasterBand::put_NoDataValue(value); });
-    if (Variant own = StoredNoData(); !IsSameNoData(old, own, pixelType)) DropStatistics();  // they include other pixels
+    if (Variant newNoData = StoredNoData(); !IsSameNoData(oldNoData, newNoData, pixelType)) DropStatistics();  // they include other pixels
     return result;
 }
 
 // Changes of pixels are counted before outdated statistics are discarded here: no old results can be set in between.
-uint32_t StoredRasterBand::AdoptStatistics(int64_t pixelChanges, const ComputedStatistics& measured) {
+uint32_t StoredRasterBand::AdoptStatistics(int64_t pixelChanges, const ComputedStatistics& results) {
     const StoredRasterDataset::MetadataUpdate update(dataset);
     const bool isStored = !HasPendingEdits();
-    uint32_t taken = 0;
+    uint32_t adoptedParts = 0;
     std::lock_guard guard(lock);
     if (dataset.PixelChanges() != pixelChanges) return 0;
-    if (measured.statistics) BasicRasterBand::AlterStatistics(measured.statistics.get()), taken |= StatisticsChange;
-    if (measured.histogram) BasicRasterBand::AlterHistogram(measured.histogram.get()), taken |= HistogramChange;
-    return isStored ? taken : 0;
+    if (results.statistics) BasicRasterBand::AlterStatistics(results.statistics.get()), adoptedParts |= StatisticsChange;
+    if (results.histogram) BasicRasterBand::AlterHistogram(results.histogram.get()), adoptedParts |= HistogramChange;
+    return isStored ? adoptedParts : 0;
 }
 
 HRESULT StoredRasterBand::get_PixelState(int64_t* state) {
@@ -134,9 +134,9 @@ HRESULT StoredRasterBand::get_PixelState(int64_t* state) {
 
 HRESULT StoredRasterBand::PutStatistics(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) {
     return guarded([&] {
-        std::vector<ComputedStatistics> measured(size_t(index) + 1);
-        measured.back() = {newStatistics, newHistogram};
-        return dataset.StoreStatistics(state, measured);
+        std::vector<ComputedStatistics> results(size_t(index) + 1);
+        results.back() = {newStatistics, newHistogram};
+        return dataset.StoreStatistics(state, results);
     });
 }
 
@@ -231,7 +231,7 @@ struct CoarseOverlay {
     ComPtr<IPnt> corner;
     ComPtr<IPixelBlock> pixel;
 
-    HRESULT show(int32_t left, int32_t top, int32_t right, int32_t bottom) {
+    HRESULT copy(int32_t left, int32_t top, int32_t right, int32_t bottom) {
         const auto at = [](double start, double cell, double position) { return saturated<int32_t>(std::floor(start + position * cell)); };
         if (left >= right || top >= bottom
             || transaction.IsDirty(at(column, cellWidth, left), at(row, cellHeight, top), at(column, cellWidth, right),
@@ -239,10 +239,10 @@ struct CoarseOverlay {
             return S_OK;
         if (right - left > 1 || bottom - top > 1) {
             const int32_t x = (left + right + 1) / 2, y = (top + bottom + 1) / 2;
-            RETURN_IF_FAILED(show(left, top, x, y));
-            RETURN_IF_FAILED(show(x, top, right, y));
-            RETURN_IF_FAILED(show(left, y, x, bottom));
-            return show(x, y, right, bottom);
+            RETURN_IF_FAILED(copy(left, top, x, y));
+            RETURN_IF_FAILED(copy(x, top, right, y));
+            RETURN_IF_FAILED(copy(left, y, x, bottom));
+            return copy(x, y, right, bottom);
         }
         const int32_t x = at(column, cellWidth, left + 0.5), y = at(row, cellHeight, top + 0.5);
         if (transaction.IsDirty(x, y, x, y, nullptr) != S_OK) return S_OK;
@@ -274,7 +274,7 @@ HRESULT StoredRasterBand::OverlayEdits(double column, double row, double cellWid
     RETURN_IF_FAILED(block->Initialize(1, isNative ? plane.width : 1, isNative ? plane.height : 1, pixelType));
     const auto pixels = query<IPixelBlock>(block);
     if (!isNative)
-        return CoarseOverlay{*current, *edits, column, row, cellWidth, cellHeight, plane, corner, pixels}.show(0, 0, plane.width,
+        return CoarseOverlay{*current, *edits, column, row, cellWidth, cellHeight, plane, corner, pixels}.copy(0, 0, plane.width,
                                                                                                              plane.height);
     const PixelPlane copy = planeOf(pixels.get(), 0);
     const size_t size = plane.count() * size_t(bytesPerPixel(plane.type)) * size_t(plane.values);

@@ -37,7 +37,7 @@ public:
     void DropStatistics();  // the pixels changed
     // Adopts computed statistics and histograms, unless PixelChanges() of the dataset is no longer `pixelChanges`: then they are outdated.
     // Returns the flags of Change that are to be stored.
-    uint32_t AdoptStatistics(int64_t pixelChanges, const ComputedStatistics& measured);
+    uint32_t AdoptStatistics(int64_t pixelChanges, const ComputedStatistics& results);
     void DiscardOutdatedStatistics();  // discards statistics of pixels that the band no longer shows
     // Adopts what others have stored, except for properties that were set here and are not stored yet. version: MetadataVersion() before
     // the stored properties were read.
@@ -51,7 +51,7 @@ public:
         NameChange = 32
     };
     uint32_t TakeChanges();  // clears and returns the changes to be stored; callers that cannot store them must add them again
-    void AddChanges(uint32_t added);
+    void AddChanges(uint32_t newChanges);
     void ResetAfterFork() { new (&lock) ObjectLock, changes = 0; }  // in a forked process: the parent stores them
     bool HasPendingEdits();
     // Copies pending edits to a plane of stored pixels. Its corner and cell size are in native pixels; a larger cell shows the pixel at its

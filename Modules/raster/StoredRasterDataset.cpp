@@ -24,13 +24,13 @@ HRESULT StoredRasterDataset::CommitBands() {
 }
 
 HRESULT StoredRasterDataset::commitEdits(const std::function<HRESULT()>& finish) {
-    std::vector<ComPtr<IPendingEdits>> begun;
-    begun.reserve(storedBands.size());
+    std::vector<ComPtr<IPendingEdits>> startedEdits;
+    startedEdits.reserve(storedBands.size());
     HRESULT result = S_OK;
     for (size_t i = 0; i < storedBands.size() && SUCCEEDED(result); ++i)
-        if (const auto edits = storedBands[i]->PendingEdits()) result = begun.emplace_back(edits)->Store();
+        if (const auto edits = storedBands[i]->PendingEdits()) result = startedEdits.emplace_back(edits)->Store();
     if (SUCCEEDED(result)) result = guarded(finish);
-    for (const ComPtr<IPendingEdits>& edits : begun) edits->FinishCommit(SUCCEEDED(result));
+    for (const ComPtr<IPendingEdits>& edits : startedEdits) edits->FinishCommit(SUCCEEDED(result));
     return result;
 }
 
@@ -42,9 +42,9 @@ HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {
 
 int64_t StoredRasterDataset::PixelState() { return pixelChanges; }
 
-HRESULT StoredRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured) {
-    for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i)
-        if (const uint32_t change = storedBands[i]->AdoptStatistics(state, measured[i])) RETURN_IF_FAILED(BandChanged(int32_t(i), change));
+HRESULT StoredRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& results) {
+    for (size_t i = 0; i < std::min(storedBands.size(), results.size()); ++i)
+        if (const uint32_t change = storedBands[i]->AdoptStatistics(state, results[i])) RETURN_IF_FAILED(BandChanged(int32_t(i), change));
     return S_OK;
 }
 
@@ -53,10 +53,10 @@ HRESULT StoredRasterDataset::StoreStatistics(int64_t state, const std::vector<Co
 void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descriptions) {
     ReleaseBands();
     storedBands.clear();
-    std::set<std::wstring> taken;
+    std::set<std::wstring> usedNames;
     for (size_t i = 0; i < descriptions.size(); ++i) {
         BandDescription description = descriptions[i];
-        description.name = uniqueBandName(description.name, int32_t(i), taken);
+        description.name = uniqueBandName(description.name, int32_t(i), usedNames);
         storedBands.push_back(new StoredRasterBand(*this, int32_t(i), description));
         bands.Append(ComPtr<IRasterBand>::adopt(storedBands.back()));
     }
@@ -67,20 +67,20 @@ void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descripti
 HRESULT StoredRasterDataset::SetGrid(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
                                      std::shared_ptr<PixelStore> newStore) {
     if (!xform) return E_INVALIDARG;
-    const bool identity = bool(query<IIdentityXform>(xform));
+    const bool isIdentity = bool(query<IIdentityXform>(xform));
     ComPtr<ISpatialReference> mapReference, imageReference;
     xform->get_SpatialReference(&mapReference);
     auto mapExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, mapReference.get());
     if (!mapExtent) return E_OUTOFMEMORY;
-    if (!identity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
+    if (!isIdentity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
     WKSEnvelope box;
     RETURN_IF_FAILED(mapExtent->QueryWKSEnvelope(&box));
     // Data that are projected to the dataset must use its range of longitudes.
-    const HRESULT fitted = FitLongitudes(box, (box.xmax - box.xmin) / std::max(columns, 1), mapReference);
-    RETURN_IF_FAILED(fitted);
-    if (fitted == S_OK) RETURN_IF_FAILED(xform->putref_SpatialReference(mapReference.get()));
+    const HRESULT status = FitLongitudes(box, (box.xmax - box.xmin) / std::max(columns, 1), mapReference);
+    RETURN_IF_FAILED(status);
+    if (status == S_OK) RETURN_IF_FAILED(xform->putref_SpatialReference(mapReference.get()));
     RETURN_IF_FAILED(mapExtent->putref_SpatialReference(mapReference.get()));
-    if (identity) imageReference = mapReference;
+    if (isIdentity) imageReference = mapReference;
     else if (const auto settings = query<IProjectionXformSettings>(xform)) settings->get_NativeSpatialReference(&imageReference);
     const auto imageExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, imageReference.get());
     if (!imageExtent) return E_OUTOFMEMORY;
@@ -142,10 +142,10 @@ HRESULT StoredRasterDataset::AlterSpatialReference(ISpatialReference* reference)
         nativeExtent->QueryWKSEnvelope(&native);
         if (!xform || query<IIdentityXform>(xform)) RETURN_IF_FAILED(SetMapGrid(width, height, native, reference));
         else {
-            ComPtr<IGeodataXform> relabelled;  // rasters share the old one
-            RETURN_IF_FAILED(CloneAs(xform.get(), &relabelled));
-            RETURN_IF_FAILED(relabelled->putref_SpatialReference(reference));
-            RETURN_IF_FAILED(SetGrid(width, height, relabelled.get(), native));
+            ComPtr<IGeodataXform> newXform;  // rasters share the old one
+            RETURN_IF_FAILED(CloneAs(xform.get(), &newXform));
+            RETURN_IF_FAILED(newXform->putref_SpatialReference(reference));
+            RETURN_IF_FAILED(SetGrid(width, height, newXform.get(), native));
         }
         return StoreGeoreferencing();
     });
@@ -159,11 +159,11 @@ HRESULT StoredRasterDataset::AlterGeodataXform(IGeodataXform* xform) {
             xform->get_SpatialReference(&reference);
             return reference ? AlterSpatialReference(reference.get()) : S_OK;
         }
-        ComPtr<IGeodataXform> own;
-        RETURN_IF_FAILED(CloneAs(xform, &own));
+        ComPtr<IGeodataXform> newXform;
+        RETURN_IF_FAILED(CloneAs(xform, &newXform));
         WKSEnvelope native;
         nativeExtent->QueryWKSEnvelope(&native);
-        RETURN_IF_FAILED(SetGrid(width, height, own.get(), native));
+        RETURN_IF_FAILED(SetGrid(width, height, newXform.get(), native));
         return StoreGeoreferencing();
     });
 }
@@ -178,14 +178,14 @@ HRESULT StoredRasterDataset::get_FullName(IName** fullName) {
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(answer(nullptr, fullName));
         const auto result = makeObject<RasterDatasetName>();
-        ComPtr<IWorkspaceName> place;
+        ComPtr<IWorkspaceName> parentName;
         if (const auto dataset = query<IDataset>(workspace)) {
             ComPtr<IName> workspaceName;
             dataset->get_FullName(&workspaceName);
-            place = query<IWorkspaceName>(workspaceName);
+            parentName = query<IWorkspaceName>(workspaceName);
         }
         result->put_Name(name);
-        if (place) result->putref_WorkspaceName(place.get());
+        if (parentName) result->putref_WorkspaceName(parentName.get());
         *fullName = ComPtr<IName>(result).detach();
         return S_OK;
     });
@@ -297,7 +297,7 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
         ComPtr<IArray> results;
         const int64_t state = PixelState();
         RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&raster));
-        if (const auto own = query<IRasterPrivate>(raster)) own->RemoveGeodataXform();  // the native pixels, each once
+        if (const auto settings = query<IRasterPrivate>(raster)) settings->RemoveGeodataXform();  // the native pixels, each once
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
         std::vector<ComPtr<IStatsHistogram>> bandResults(storedBands.size());
@@ -306,13 +306,13 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
             RETURN_IF_FAILED(results->Add(result.get()));
         }
         RETURN_IF_FAILED(calculator->Compute(raster.get(), results.get()));
-        std::vector<ComputedStatistics> measured(bandResults.size());
+        std::vector<ComputedStatistics> statistics(bandResults.size());
         for (size_t i = 0; i < bandResults.size(); ++i) {
             const auto result = query<IStatsHistogramResult>(bandResults[i]);
-            if (!result || result->get_Statistics(&measured[i].statistics) != S_OK) continue;  // no valid pixel
-            result->get_Histogram(&measured[i].histogram);
+            if (!result || result->get_Statistics(&statistics[i].statistics) != S_OK) continue;  // no valid pixel
+            result->get_Histogram(&statistics[i].histogram);
         }
-        return StoreStatistics(state, measured);
+        return StoreStatistics(state, statistics);
     });
 }
 

@@ -42,7 +42,7 @@ public:
     // To compute statistics, call PixelState, read the pixels, and pass the state on with the results: one per band, starting with the
     // first. They are discarded if the state has changed by then.
     virtual int64_t PixelState();
-    virtual HRESULT StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& measured);
+    virtual HRESULT StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& results);
     int64_t PixelChanges() const { return pixelChanges; }  // changes of the pixels that this object shows, or of their NoData values
     void CountPixelChange() { ++pixelChanges; }
 
@@ -70,10 +70,10 @@ public:
     using BasicRasterDataset::CreateRaster;
     HRESULT CreateFullRaster(IRaster** raster) override;
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
-    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) override;
-    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
+    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
+    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* raster, int32_t mode, IPixelBlock* block) override;
     HRESULT RefreshRasterBlocks() override;
-    HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) override;
+    HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* raster, IPixelBlock* block) override;
     HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
     HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
 

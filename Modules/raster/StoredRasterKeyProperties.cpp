@@ -15,9 +15,9 @@ bool isEmptyText(BSTR text) { return !text || !*text; }
 }
 
 HRESULT StoredRasterDataset::propertyAltered(const wchar_t* name, int32_t band) {
-    static constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};  // recreated for each dataset
+    static constexpr const wchar_t* baseNames[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};  // recreated for each dataset
     if (band == PropertyChanges::ofDataset
-        && std::any_of(std::begin(madeByBase), std::end(madeByBase), [&](const wchar_t* made) { return isName(name, made); }))
+        && std::any_of(std::begin(baseNames), std::end(baseNames), [&](const wchar_t* baseName) { return isName(name, baseName); }))
         return S_OK;
     std::lock_guard guard(lock);
     changedProperties.Add(name, band);
@@ -27,24 +27,24 @@ HRESULT StoredRasterDataset::propertyAltered(const wchar_t* name, int32_t band) 
 
 HRESULT StoredRasterDataset::SetProperty(BSTR key, VARIANT value) {
     const MetadataUpdate update(*this);
-    Variant own(value);
+    Variant newValue(value);
     if (!isEmptyText(key) && isName(key, bandPropertiesName)) {  // two datasets must not share the property sets of their bands
-        const auto given = query<IArray>(own.Object());
-        if (!given) return E_INVALIDARG;
+        const auto bandList = query<IArray>(newValue.Object());
+        if (!bandList) return E_INVALIDARG;
         ComPtr<IArray> copy;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, copy));
         int32_t count = 0;
-        given->get_Count(&count);
+        bandList->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IUnknown> element;
             ComPtr<IPropertySet> properties;
-            given->get_Element(i, &element);
+            bandList->get_Element(i, &element);
             if (element) RETURN_IF_FAILED(CloneAs(element.get(), &properties));
             RETURN_IF_FAILED(copy->Add(properties.get()));
         }
-        own = Variant(copy);
+        newValue = Variant(copy);
     }
-    RETURN_IF_FAILED(BasicRasterDataset::SetProperty(key, own));
+    RETURN_IF_FAILED(BasicRasterDataset::SetProperty(key, newValue));
     return propertyAltered(key);
 }
 
@@ -56,15 +56,15 @@ HRESULT StoredRasterDataset::RemoveProperty(BSTR key) {
 
 HRESULT StoredRasterDataset::bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make) {
     std::lock_guard guard(lock);
-    ComPtr<IPropertySet> all;
-    RETURN_IF_FAILED(get_PropertySet(&all));
-    properties = propertiesOfBand(all.get(), band, make);
+    ComPtr<IPropertySet> keyProperties;
+    RETURN_IF_FAILED(get_PropertySet(&keyProperties));
+    properties = propertiesOfBand(keyProperties.get(), band, make);
     return properties ? S_OK : S_FALSE;
 }
 
 HRESULT StoredRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
-    const HRESULT own = BasicRasterDataset::GetBandProperty(key, band, value);
-    if (own != S_FALSE) return own;
+    const HRESULT status = BasicRasterDataset::GetBandProperty(key, band, value);
+    if (status != S_FALSE) return status;
     ComPtr<IPropertySet> properties;
     if (bandProperties(band, properties, false) == S_OK && properties->GetProperty(key, value) == S_OK) return S_OK;
     if (!isName(key, bandNameName)) return S_FALSE;
@@ -76,8 +76,8 @@ HRESULT StoredRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* va
 
 HRESULT StoredRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT value) {
     const MetadataUpdate update(*this);
-    const HRESULT own = BasicRasterDataset::SetBandProperty(key, band, value);
-    if (own != S_FALSE) return own;
+    const HRESULT status = BasicRasterDataset::SetBandProperty(key, band, value);
+    if (status != S_FALSE) return status;
     ComPtr<IPropertySet> properties;
     if (const HRESULT result = bandProperties(band, properties, true); result != S_OK) return FAILED(result) ? result : E_FAIL;
     RETURN_IF_FAILED(properties->SetProperty(key, value));

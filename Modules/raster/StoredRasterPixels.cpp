@@ -18,28 +18,28 @@ namespace {
 
 // Planes of a caller's block in the pixel type of the store, with buffers of our own if the block has another type.
 struct StoredPlanes {
-    std::vector<PixelPlane> given;
+    std::vector<PixelPlane> ofCaller;
     std::vector<BandPlane> stored;
     std::vector<std::vector<uint8_t>> buffers;
 
     HRESULT open(IPixelBlock* block, std::span<const int32_t> bands, rstPixelType type) {
         if (!block) return E_INVALIDARG;
-        given.resize(bands.size());
+        ofCaller.resize(bands.size());
         stored.resize(bands.size());
         for (size_t i = 0; i < bands.size(); ++i) {
-            given[i] = planeOf(block, int32_t(i));
-            if (!given[i] || !given[i].mask) return E_INVALIDARG;
-            stored[i] = {bands[i], given[i]};
+            ofCaller[i] = planeOf(block, int32_t(i));
+            if (!ofCaller[i] || !ofCaller[i].mask) return E_INVALIDARG;
+            stored[i] = {bands[i], ofCaller[i]};
             PixelPlane& plane = stored[i].plane;
             if (plane.type == elementType(type) && plane.values == valuesPerPixel(type)) continue;
-            buffers.emplace_back(given[i].count() * size_t(bytesPerPixel(type)));
+            buffers.emplace_back(ofCaller[i].count() * size_t(bytesPerPixel(type)));
             plane.type = elementType(type);
             plane.values = valuesPerPixel(type);
             plane.data = buffers.back().data();
         }
         return S_OK;
     }
-    bool isConverted(size_t i) const { return given[i].data != stored[i].plane.data; }
+    bool isConverted(size_t i) const { return ofCaller[i].data != stored[i].plane.data; }
 };
 
 // Whether a pixel equals the value or is NaN. Most blocks hold none, and this costs a fraction of masking them.
@@ -58,12 +58,12 @@ template <class T> PIXEL_LOOP bool occurs(const T* pixels, size_t count, T value
 
 // Masks the NoData pixels of a plane of the stored type.
 void maskNoData(const PixelPlane& plane, const Variant& noData) {
-    bool needed = true;
+    bool isNeeded = true;
     if (MaskBits::isFull(plane.mask, 0, plane.count()))
         visitElementType(plane.type, [&](auto element) {
-            needed = NoDataAs(noData, plane.type, &element) && occurs(plane.as<decltype(element)>(), plane.count(), element);
+            isNeeded = NoDataAs(noData, plane.type, &element) && occurs(plane.as<decltype(element)>(), plane.count(), element);
         });
-    if (needed) Mask(plane.mask, plane.data, plane.type, noData, int32_t(plane.count()));
+    if (isNeeded) Mask(plane.mask, plane.data, plane.type, noData, int32_t(plane.count()));
 }
 
 bool isWhole(double value) { return std::fabs(value - std::round(value)) <= 0.05; }
@@ -81,7 +81,7 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
                                         IPixelBlock* block) {
     StoredPlanes planes;
     RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
-    const PixelPlane& first = planes.given[0];
+    const PixelPlane& first = planes.ofCaller[0];
     PixelWindow window = corner;
     const int32_t left = -std::clamp(corner.x, -first.width, 0), top = -std::clamp(corner.y, -first.height, 0);
     window.x = std::max(corner.x, 0);
@@ -89,19 +89,19 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
     const LevelGrid grid = native.store->FindGrid(native.width, native.height, corner.level);
     window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(grid.width) - window.x));
     window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(grid.height) - window.y));
-    const bool whole = window.width == first.width && window.height == first.height;
-    if (!whole)
+    const bool isComplete = window.width == first.width && window.height == first.height;
+    if (!isComplete)
         for (const BandPlane& band : planes.stored) {
             std::fill_n(band.plane.mask, band.plane.maskBytes(), uint8_t(0));
             std::fill_n(band.plane.as<uint8_t>(), band.plane.count() * size_t(bytesPerPixel(band.plane.type)) * size_t(band.plane.values),
                         uint8_t(0));
         }
     if (window.width < 1 || window.height < 1) return S_OK;
-    const HRESULT read = native.store->Read(window, planes.stored, left, top);
-    if (read == E_PENDING && corner.level > 0)  // the level was deleted meanwhile: averages finer pixels
+    const HRESULT status = native.store->Read(window, planes.stored, left, top);
+    if (status == E_PENDING && corner.level > 0)  // the level was deleted meanwhile: averages finer pixels
         return readResampled(native, grid.x + corner.x * grid.cellWidth, grid.y + corner.y * grid.cellHeight, grid.cellWidth,
                              grid.cellHeight, corner.slice, rstResampleAverage, bandIndexes, block);
-    RETURN_IF_FAILED(read);
+    RETURN_IF_FAILED(status);
 
     for (size_t i = 0; i < planes.stored.size(); ++i) {
         PixelPlane& plane = planes.stored[i].plane;
@@ -109,13 +109,13 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
             RETURN_IF_FAILED(storedBands[size_t(bandIndexes[i])]->OverlayEdits(grid.x + corner.x * grid.cellWidth,
                                                                                grid.y + corner.y * grid.cellHeight, grid.cellWidth,
                                                                                grid.cellHeight, plane));
-        const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
+        const bool isFloating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
         Variant value = storedBands[size_t(bandIndexes[i])]->StoredNoData();
-        if (value.IsEmpty() && floating) value = Variant(NAN);
+        if (value.IsEmpty() && isFloating) value = Variant(NAN);
         if (plane.values == 1 && !value.IsEmpty()) maskNoData(plane, value);
         if (planes.isConverted(i))
-            RETURN_IF_FAILED(Convert(plane.data, planes.given[i].data, plane.type, planes.given[i].type, int32_t(plane.count()), 0,
-                                     plane.values, planes.given[i].values));
+            RETURN_IF_FAILED(Convert(plane.data, planes.ofCaller[i].data, plane.type, planes.ofCaller[i].type, int32_t(plane.count()), 0,
+                                     plane.values, planes.ofCaller[i].values));
     }
     return S_OK;
 }
@@ -182,14 +182,14 @@ HRESULT StoredRasterDataset::readResampled(const NativeGrid& native, double colu
                        methods, block);
 }
 
-HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
+HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
-        if (!topLeft || !asking || !block) return E_INVALIDARG;
+        if (!topLeft || !raster || !block) return E_INVALIDARG;
         const NativeGrid native = nativeGrid();
         if (!native.store) return E_PENDING;
         RasterRequest grid;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(grid.ReadFrom(asking));
+        RETURN_IF_FAILED(grid.ReadFrom(raster));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         if (indexes.empty()) return S_OK;
         const WKSEnvelope& box = native.extent;
@@ -213,9 +213,9 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         const double factor = std::exp2(level);
         const LevelGrid stored = level <= 30 ? native.store->FindGrid(native.width, native.height, level) : LevelGrid();
         const double left = (column - stored.x) / factor, top = (row - stored.y) / factor;
-        const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5
+        const bool match = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5
                            && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
-        if (plain
+        if (match
             && (level == 0
                 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && stored.cellWidth == factor
                     && stored.cellHeight == factor && stored.IsWithin(native.width, native.height)
@@ -224,8 +224,8 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
                 readStored(native, {int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
         else
             RETURN_IF_FAILED(readResampled(native, column, row, scaleX, scaleY, slice, grid.method, indexes, block));
-        const bool done = plain && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
-        return grid.NoData().vt == VT_EMPTY || done ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+        const bool isMasked = match && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
+        return grid.NoData().vt == VT_EMPTY || isMasked ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
     });
 }
 
@@ -234,22 +234,22 @@ bool StoredRasterDataset::isFreeOfNoData(const VARIANT& noData, std::span<const 
     rstPixelType type = rstPixelUnknown;
     if (noData.vt == VT_EMPTY || block->get_PixelType(0, &type) != S_OK || type != pixelType) return false;
     for (size_t i = 0; i < bandIndexes.size(); ++i) {
-        const Variant own = storedBands[size_t(bandIndexes[i])]->StoredNoData();
-        Variant wanted;
-        if (!own.IsNumeric() || FAILED(GetNoDataElement(noData, int32_t(i), wanted)) || !wanted.IsNumeric()
-            || double(wanted) != double(own))
+        const Variant bandValue = storedBands[size_t(bandIndexes[i])]->StoredNoData();
+        Variant rasterValue;
+        if (!bandValue.IsNumeric() || FAILED(GetNoDataElement(noData, int32_t(i), rasterValue)) || !rasterValue.IsNumeric()
+            || double(rasterValue) != double(bandValue))
             return false;
         if (const PixelPlane plane = planeOf(block, int32_t(i)); !MaskBits::isFull(plane.mask, 0, plane.count())) return false;
     }
     return true;
 }
 
-HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
+HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* raster, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
-        if (!topLeft || !asking || !block || level < 0) return E_INVALIDARG;
+        if (!topLeft || !raster || !block || level < 0) return E_INVALIDARG;
         RasterRequest grid;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(grid.ReadFrom(asking));
+        RETURN_IF_FAILED(grid.ReadFrom(raster));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
@@ -269,7 +269,7 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
     if (get_IsEditable(&editable); !editable) return STG_E_ACCESSDENIED;
     StoredPlanes planes;
     RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
-    const PixelPlane& first = planes.given[0];
+    const PixelPlane& first = planes.ofCaller[0];
     PixelWindow window;
     const int32_t left = -std::clamp(column, -first.width, 0), top = -std::clamp(row, -first.height, 0);
     window.x = std::max(column, 0);
@@ -278,13 +278,13 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
     window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(native.height) - window.y));
     if (window.width < 1 || window.height < 1) return S_OK;
 
-    const std::vector<uint8_t> none(erase ? first.maskBytes() : 0);
+    const std::vector<uint8_t> emptyMask(erase ? first.maskBytes() : 0);
     for (size_t i = 0; i < planes.stored.size(); ++i) {
         PixelPlane& plane = planes.stored[i].plane;
-        if (erase) plane.mask = const_cast<uint8_t*>(none.data());
+        if (erase) plane.mask = const_cast<uint8_t*>(emptyMask.data());
         if (planes.isConverted(i))
-            RETURN_IF_FAILED(Convert(planes.given[i].data, plane.data, planes.given[i].type, plane.type, int32_t(plane.count()), 0,
-                                     planes.given[i].values, plane.values));
+            RETURN_IF_FAILED(Convert(planes.ofCaller[i].data, plane.data, planes.ofCaller[i].type, plane.type, int32_t(plane.count()), 0,
+                                     planes.ofCaller[i].values, plane.values));
     }
     RETURN_IF_FAILED(native.store->Write(window, planes.stored, left, top));
     PixelsWritten(bandIndexes);
@@ -300,7 +300,7 @@ void StoredRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
 static HRESULT findCorners(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block, std::vector<WKSPoint>& corners) {
     ComPtr<IRasterXformer> xformer;
     int32_t columns = 0, rows = 0;
-    if (const auto own = query<IRaster2>(raster)) own->get_RasterXformer(&xformer);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterXformer(&xformer);
     const auto finder = query<INativeCellFinder>(xformer);
     if (!finder) return E_NOINTERFACE;
     RETURN_IF_FAILED(block->get_Width(&columns));
@@ -308,12 +308,12 @@ static HRESULT findCorners(IRaster* raster, int32_t column, int32_t row, IPixelB
     return finder->FindCorners(column, row, columns, rows, corners);
 }
 
-HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
+HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* raster, int32_t mode, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
-        if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
+        if (!topLeft || !raster || !block || mode < 1 || mode > 2) return E_INVALIDARG;
         RasterRequest grid;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(grid.ReadFrom(asking));
+        RETURN_IF_FAILED(grid.ReadFrom(raster));
         RETURN_IF_FAILED(grid.FindBands(bands, indexes));
         if (indexes.empty()) return S_OK;
         if (width < 1 || height < 1) RETURN_IF_FAILED(AdoptGrid(grid));
@@ -323,7 +323,7 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         topLeft->QueryCoords(&x, &y);
         const int32_t column = pixelAt(std::floor(x + 0.05)), row = pixelAt(std::floor(y + 0.05));
         std::vector<WKSPoint> corners;
-        RETURN_IF_FAILED(findCorners(asking, column, row, block, corners));
+        RETURN_IF_FAILED(findCorners(raster, column, row, block, corners));
         for (const WKSPoint& corner : corners)  // each is clipped to the dataset, and writes what the other does not
             RETURN_IF_FAILED(writeStored(native, pixelAt(column + corner.x), pixelAt(row + corner.y), indexes, mode == 2, block));
         return S_OK;
@@ -337,19 +337,19 @@ PixelWindow StoredRasterDataset::CornerOf(int32_t blockColumn, int32_t blockRow,
 HRESULT StoredRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!block || level < 0) return E_INVALIDARG;
-        std::vector<int32_t> all(storedBands.size());
-        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-        return ReadNative(CornerOf(blockColumn, blockRow, level), all, block);
+        std::vector<int32_t> allBands(storedBands.size());
+        for (size_t i = 0; i < allBands.size(); ++i) allBands[i] = int32_t(i);
+        return ReadNative(CornerOf(blockColumn, blockRow, level), allBands, block);
     });
 }
 
 HRESULT StoredRasterDataset::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!block || level != 0) return E_INVALIDARG;
-        std::vector<int32_t> all(storedBands.size());
-        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
+        std::vector<int32_t> allBands(storedBands.size());
+        for (size_t i = 0; i < allBands.size(); ++i) allBands[i] = int32_t(i);
         const PixelWindow corner = CornerOf(blockColumn, blockRow, level);
-        return WriteNative(corner.x, corner.y, all, false, block);
+        return WriteNative(corner.x, corner.y, allBands, false, block);
     });
 }
 

@@ -39,8 +39,8 @@ double timeOf(const char* text) {
     if (*text >= '0' && *text <= '9') std::sscanf(text, "%d%n:%d%n:%lf%n", &hour, &end, &minute, &end, &second, &end);
     const int zone = std::sscanf(text + end, " %1[+-]%4d:%2d", sign, &zoneHours, &zoneMinutes);
     if (zone == 2 && zoneHours >= 100) zoneMinutes = zoneHours % 100, zoneHours /= 100;
-    const double ahead = (zoneHours / 24.0 + zoneMinutes / 1440.0) * (*sign == '-' ? -1 : 1);
-    return hour / 24.0 + minute / 1440.0 + second / 86400 - ahead;
+    const double zoneOffset = (zoneHours / 24.0 + zoneMinutes / 1440.0) * (*sign == '-' ? -1 : 1);
+    return hour / 24.0 + minute / 1440.0 + second / 86400 - zoneOffset;
 }
 
 }
@@ -69,13 +69,13 @@ std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::stri
     const CPLString text = CPLString(unit).tolower();
     char name[32] = {};
     int end = 0;
-    const int read = std::sscanf(text.c_str(), " %31s since %d-%d-%d%n", name, &axis.year, &axis.month, &axis.day, &end);
-    if (read < 4 || axis.month < 1 || axis.month > 12 || axis.day < 1 || axis.day > 31 || axis.year < -9999 || axis.year > 9999) return {};
+    const int count = std::sscanf(text.c_str(), " %31s since %d-%d-%d%n", name, &axis.year, &axis.month, &axis.day, &end);
+    if (count < 4 || axis.month < 1 || axis.month > 12 || axis.day < 1 || axis.day > 31 || axis.year < -9999 || axis.year > 9999) return {};
     axis.time = timeOf(text.c_str() + end);
     std::string singular = name;
     if (singular.size() > 1 && singular.back() == 's') singular.pop_back();
-    for (const auto& known : units)
-        if (singular == known.name) axis.days = known.days, axis.months = known.months;
+    for (const auto& entry : units)
+        if (singular == entry.name) axis.days = entry.days, axis.months = entry.months;
     const bool isUsual = calendar.empty() || EQUAL(calendar.c_str(), "standard") || EQUAL(calendar.c_str(), "gregorian");
     if (isUsual && axis.year > 0) axis.calendar = Reformed;  // year 0 stands for any year
     if (EQUAL(calendar.c_str(), "noleap") || EQUAL(calendar.c_str(), "365_day")) axis.calendar = WithoutLeapDays;
@@ -95,26 +95,26 @@ double TimeAxis::dayNumber(int y, int m, int d) const {
 
 double TimeAxis::ToDate(double value) const {
     int y = year, m = month;
-    double rest = value * days + time;
+    double addedDays = value * days + time;
     if (months > 0) {
-        const double whole = std::floor(value * months);
-        const int count = y * 12 + m - 1 + int(std::clamp(whole, -1e6, 1e6));
+        const double wholeMonths = std::floor(value * months);
+        const int count = y * 12 + m - 1 + int(std::clamp(wholeMonths, -1e6, 1e6));
         y = int(std::floor(count / 12.0));
         m = count - y * 12 + 1;
-        rest = (value * months - whole) * 30 + time;
+        addedDays = (value * months - wholeMonths) * 30 + time;
     }
-    rest = std::round(rest * 86400e3) / 86400e3;  // removes rounding errors of small units
-    const double number = dayNumber(y, m, day) + std::floor(rest), fraction = rest - std::floor(rest);
+    addedDays = std::round(addedDays * 86400e3) / 86400e3;  // removes rounding errors of small units
+    const double number = dayNumber(y, m, day) + std::floor(addedDays), fraction = addedDays - std::floor(addedDays);
     if (!(std::fabs(number) < 4e6)) return NAN;
     const int julian = int(number) - firstJulianDay;
     if (calendar == Reformed && julian >= 0 && number < reform) {  // keeps its Julian calendar date
-        const int ownYear = (4 * julian + 3) / 1461 + 1;
-        return dateInYear(ownYear, julian - (ownYear - 1) * 1461 / 4, ownYear % 4 == 0, fraction);
+        const int calendarYear = (4 * julian + 3) / 1461 + 1;
+        return dateInYear(calendarYear, julian - (calendarYear - 1) * 1461 / 4, calendarYear % 4 == 0, fraction);
     }
     if (calendar == Gregorian || calendar == Reformed) return dateOf(1970, 1, int(number) + 1, fraction);
-    const int ownYear = int(std::floor(number / int(calendar))), dayOfYear = int(number) - ownYear * calendar;
-    if (calendar == Months30) return dateOf(ownYear, dayOfYear / 30 + 1, dayOfYear % 30 + 1, fraction);
-    return dateInYear(ownYear, dayOfYear, calendar == OnlyLeapYears, fraction);
+    const int calendarYear = int(std::floor(number / int(calendar))), dayOfYear = int(number) - calendarYear * calendar;
+    if (calendar == Months30) return dateOf(calendarYear, dayOfYear / 30 + 1, dayOfYear % 30 + 1, fraction);
+    return dateInYear(calendarYear, dayOfYear, calendar == OnlyLeapYears, fraction);
 }
 
 }

@@ -38,23 +38,23 @@ std::filesystem::path file(int64_t storage) {
     if (std::filesystem::exists(path)) return path;
     GDALAllRegister();
     const CPLStringList options(CSLTokenizeString2(settings, " ", 0));
-    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, bands, GDT_Int16,
-                                   const_cast<CPLStringList&>(options).List());
+    GDALDatasetH dataset = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, bands, GDT_Int16,
+                                      const_cast<CPLStringList&>(options).List());
     double geo[6] = {400000, 25, 0, 5600000, 0, -25};
     OGRSpatialReference reference;
     reference.importFromEPSG(32633);
-    GDALSetGeoTransform(made, geo);
-    GDALSetSpatialRef(made, OGRSpatialReference::ToHandle(&reference));
-    GDALSetRasterNoDataValue(GDALGetRasterBand(made, 1), -9999);
+    GDALSetGeoTransform(dataset, geo);
+    GDALSetSpatialRef(dataset, OGRSpatialReference::ToHandle(&reference));
+    GDALSetRasterNoDataValue(GDALGetRasterBand(dataset, 1), -9999);
     std::vector<int16_t> line(static_cast<size_t>(size));
     for (int32_t row = 0; row < size; ++row) {
         for (int32_t column = 0; column < size; ++column)
             line[size_t(column)] = int16_t(800 + 300 * std::sin(column / 90.0) + 200 * std::cos(row / 70.0) + (column * 7 + row * 13) % 5);
         for (int band = 1; band <= bands; ++band)
-            if (GDALRasterIO(GDALGetRasterBand(made, band), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None)
+            if (GDALRasterIO(GDALGetRasterBand(dataset, band), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None)
                 std::abort();
     }
-    GDALClose(made);
+    GDALClose(dataset);
     return path;
 }
 
@@ -115,12 +115,12 @@ void drawFrom(benchmark::State& state) {
 
 void drawFromWithGdal(benchmark::State& state) {  // run alone, it has GDAL's own cache
     GDALDatasetH source = GDALOpen(file(state.range(0)).c_str(), GA_ReadOnly);
-    const int bands = GDALGetRasterCount(source), scale = int(state.range(1)), seen = tile * scale;
+    const int bands = GDALGetRasterCount(source), scale = int(state.range(1)), window = tile * scale;
     std::vector<int16_t> pixels(size_t(tile) * tile * size_t(bands));
     std::minstd_rand random(1);
     for (auto _ : state) {
-        const int32_t x = int32_t(random()) % (size - seen), y = int32_t(random()) % (size - seen);
-        if (GDALDatasetRasterIO(source, GF_Read, x, y, seen, seen, pixels.data(), tile, tile, GDT_Int16, bands, nullptr, 0, 0, 0)
+        const int32_t x = int32_t(random()) % (size - window), y = int32_t(random()) % (size - window);
+        if (GDALDatasetRasterIO(source, GF_Read, x, y, window, window, pixels.data(), tile, tile, GDT_Int16, bands, nullptr, 0, 0, 0)
             != CE_None)
             std::abort();
     }
@@ -254,8 +254,8 @@ class OtherThreads {
 public:
     explicit OtherThreads(benchmark::State& state) : state(state) {}
     ~OtherThreads() {
-        const double all = now(CLOCK_PROCESS_CPUTIME_ID) - process, own = now(CLOCK_THREAD_CPUTIME_ID) - thread;
-        state.counters["shareOfOtherThreads"] = 1 - own / all;
+        const double processTime = now(CLOCK_PROCESS_CPUTIME_ID) - process, threadTime = now(CLOCK_THREAD_CPUTIME_ID) - thread;
+        state.counters["shareOfOtherThreads"] = 1 - threadTime / processTime;
     }
 private:
     static double now(clockid_t clock) {
@@ -281,8 +281,8 @@ void save(benchmark::State& state) {
     raster->put_ResampleMethod(rstResampleCubic);
     const OtherThreads others(state);
     for (auto _ : state) {
-        ComPtr<IRasterDataset> saved;
-        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK)
+        ComPtr<IRasterDataset> copy;
+        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &copy) != S_OK)
             std::abort();
     }
 }
@@ -303,10 +303,10 @@ void saveAfterDrawing(benchmark::State& state) {
                 });
         }
         state.ResumeTiming();
-        ComPtr<IRasterDataset> saved;
+        ComPtr<IRasterDataset> copy;
         const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
         definition->put_PyramidLevel(0);
-        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK)
+        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &copy) != S_OK)
             std::abort();
     }
 }

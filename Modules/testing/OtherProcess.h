@@ -16,17 +16,17 @@ namespace testing_support {
 // Runs a function in another process and exchanges signals with it. Start it before the test opens anything.
 class OtherProcess {
 public:
-    explicit OtherProcess(const std::function<void(OtherProcess&)>& part) {
-        int down[2], up[2];
-        if (pipe(down) != 0 || pipe(up) != 0) throw std::runtime_error("pipe");
+    explicit OtherProcess(const std::function<void(OtherProcess&)>& work) {
+        int toChild[2], toParent[2];
+        if (pipe(toChild) != 0 || pipe(toParent) != 0) throw std::runtime_error("pipe");
         process = fork();
-        in = process ? up[0] : down[0];
-        out = process ? down[1] : up[1];
-        close(process ? down[0] : down[1]);
-        close(process ? up[1] : up[0]);
+        in = process ? toParent[0] : toChild[0];
+        out = process ? toChild[1] : toParent[1];
+        close(process ? toChild[0] : toChild[1]);
+        close(process ? toParent[1] : toParent[0]);
         if (process) return;
         try {  // an exception that escapes would make this process run the tests that follow, too
-            part(*this);
+            work(*this);
         } catch (const std::exception& error) { ADD_FAILURE() << error.what(); }
         std::fflush(nullptr);
         _exit(testing::Test::HasFailure());
@@ -51,20 +51,20 @@ private:
     int in, out;
 };
 
-// Runs the current test again in a new process that may open only `most` files from its start on. Returns false in that process.
-inline bool runsWithFewFiles(rlim_t most) {
-    const rlimit few{most, most};
+// Runs the current test again in a new process that may open only `maxFiles` files from its start on. Returns false in that process.
+inline bool runsWithFewFiles(rlim_t maxFiles) {
+    const rlimit newLimit{maxFiles, maxFiles};
     rlimit limit;
     getrlimit(RLIMIT_NOFILE, &limit);
-    if (limit.rlim_cur <= most) return false;
+    if (limit.rlim_cur <= maxFiles) return false;
     const auto* const test = testing::UnitTest::GetInstance()->current_test_info();
     const std::string filter = std::string("--gtest_filter=") + test->test_suite_name() + "." + test->name();
-    OtherProcess anew([&](OtherProcess&) {
-        setrlimit(RLIMIT_NOFILE, &few);
+    OtherProcess child([&](OtherProcess&) {
+        setrlimit(RLIMIT_NOFILE, &newLimit);
         execl("/proc/self/exe", "", filter.c_str(), nullptr);
         ADD_FAILURE();
     });
-    EXPECT_EQ(anew.end(), 0);
+    EXPECT_EQ(child.end(), 0);
     return true;
 }
 

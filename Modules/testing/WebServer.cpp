@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-WebServer::WebServer(Answer given) : answer(std::move(given)), handle(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+WebServer::WebServer(Answer newAnswer) : answer(std::move(newAnswer)), handle(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -20,15 +20,15 @@ WebServer::WebServer(Answer given) : answer(std::move(given)), handle(socket(AF_
     getsockname(handle, reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
     worker = std::thread([this] {
-        while (!ends) {
-            pollfd waiting{handle, POLLIN, 0};
-            if (poll(&waiting, 1, 20) > 0) serve(accept(handle, nullptr, nullptr));
+        while (!isStopping) {
+            pollfd listener{handle, POLLIN, 0};
+            if (poll(&listener, 1, 20) > 0) serve(accept(handle, nullptr, nullptr));
         }
     });
 }
 
 WebServer::~WebServer() {
-    ends = true;
+    isStopping = true;
     worker.join();
     close(handle);
 }
@@ -38,13 +38,13 @@ std::vector<std::string> WebServer::Requests() const {
     return requests;
 }
 
-void WebServer::serve(int guest) {
-    const timeval patience{1, 0};
-    setsockopt(guest, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+void WebServer::serve(int client) {
+    const timeval timeout{1, 0};
+    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
     std::string request;
-    char part[4096];
-    for (ssize_t count; request.find("\r\n\r\n") == std::string::npos && (count = recv(guest, part, sizeof part, 0)) > 0;)
-        request.append(part, size_t(count));
+    char buffer[4096];
+    for (ssize_t count; request.find("\r\n\r\n") == std::string::npos && (count = recv(client, buffer, sizeof buffer, 0)) > 0;)
+        request.append(buffer, size_t(count));
     {
         const std::lock_guard guard(mutex);
         requests.push_back(request);
@@ -60,8 +60,8 @@ void WebServer::serve(int guest) {
     }
     const std::string text = "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n"
                              + (request.starts_with("HEAD") ? "" : body);
-    send(guest, text.data(), text.size(), MSG_NOSIGNAL);
-    close(guest);
+    send(client, text.data(), text.size(), MSG_NOSIGNAL);
+    close(client);
 }
 
 }

@@ -22,12 +22,12 @@ public:
     std::string Address() const { return "http://" + Host(); }
     std::vector<std::string> Requests() const;
 private:
-    void serve(int guest);
+    void serve(int client);
     Answer answer;
     int handle = -1, port = 0;
     mutable std::mutex mutex;
     std::vector<std::string> requests;
-    std::atomic<bool> ends = false;
+    std::atomic<bool> isStopping = false;
     std::thread worker;
 };
 

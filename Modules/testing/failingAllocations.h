@@ -23,8 +23,8 @@ inline thread_local int64_t allocationsLeft = allocationsOfNewThreads;  // of th
 inline bool isFatal() {
     void* callers[5];  // this function, operator new, the copying function and its callers
     return std::any_of(callers, callers + backtrace(callers, 5), [](void* caller) {
-        Dl_info place{};
-        return dladdr(caller, &place) && place.dli_sname && std::strstr(place.dli_sname, "guessDialect");
+        Dl_info symbol{};
+        return dladdr(caller, &symbol) && symbol.dli_sname && std::strstr(symbol.dli_sname, "guessDialect");
     });
 }
 
@@ -37,19 +37,19 @@ struct AllocationCheck {
 // Runs the call once for each of its allocations and lets that one fail. `isRight` checks the result after each success. Each run has its
 // own thread: GDAL stores for each thread which file it was opening when memory ran out, and refuses to open it from then on.
 template <class Call, class Check> AllocationCheck failEachAllocation(Call&& call, Check&& isRight) {
-    constexpr int64_t plenty = std::numeric_limits<int64_t>::max();
+    constexpr int64_t unlimited = std::numeric_limits<int64_t>::max();
     AllocationCheck check;
     call();  // creates what is created only once
-    allocationsLeft = plenty;
+    allocationsLeft = unlimited;
     call();
-    check.allocations = plenty - allocationsLeft;
-    for (int64_t fine = 0; fine < check.allocations; ++fine) {
+    check.allocations = unlimited - allocationsLeft;
+    for (int64_t successes = 0; successes < check.allocations; ++successes) {
         HRESULT result = S_OK;
         std::jthread([&] {
-            allocationsLeft = fine;
+            allocationsLeft = successes;
             try { result = call(); }
             catch (...) { ++check.thrown; result = E_FAIL; }
-            allocationsLeft = plenty;
+            allocationsLeft = unlimited;
         }).join();
         if (result >= 0 && !isRight()) ++check.wrong;
     }

@@ -23,10 +23,10 @@ inline ComPtr<IRasterFunctionVariable> makeVariable(const wchar_t* name, const V
 }
 
 inline ComPtr<IFunctionTemplate> makeTemplate(const GUID& functionClass, IUnknown* arguments) {
-    const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    check(made->put_Function(create<IRasterFunction>(functionClass).get()));
-    check(made->put_Arguments(arguments));
-    return made;
+    const auto functionTemplate = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    check(functionTemplate->put_Function(create<IRasterFunction>(functionClass).get()));
+    check(functionTemplate->put_Arguments(arguments));
+    return functionTemplate;
 }
 
 inline ComPtr<IArray> makeArray(std::initializer_list<ComPtr<IUnknown>> elements) {

@@ -21,9 +21,9 @@ template <class T> ComPtr<T> stored(const ComPtr<T>& object) {  // saved to a st
     check(CreateMemoryStream(nullptr, &stream, 1));
     check(SaveObject(object.get(), stream.get(), 0));
     check(stream->Seek(0, 0, nullptr));
-    ComPtr<T> loaded;
-    check(LoadObject(stream.get(), loaded));
-    return loaded;
+    ComPtr<T> result;
+    check(LoadObject(stream.get(), result));
+    return result;
 }
 
 }

@@ -59,11 +59,11 @@ std::vector<double> valuesOf(IPixelBlock* block) {
     check(block->get_Planes(&planes));
     for (int32_t i = 0; i < planes; ++i) {
         const PixelPlane plane = planeOf(block, i);
-        const bool numbers = visitElementType(plane.type, [&](auto element) {
+        const bool isSupported = visitElementType(plane.type, [&](auto element) {
             for (size_t pixel = 0; pixel < plane.count(); ++pixel)
                 values.push_back(plane.isValid(pixel) ? double(plane.as<decltype(element)>()[pixel * size_t(plane.values)]) : NAN);
         });
-        if (!numbers) throw ComError(E_NOTIMPL);
+        if (!isSupported) throw ComError(E_NOTIMPL);
     }
     return values;
 }
@@ -121,11 +121,11 @@ ComPtr<IRasterBand> bandOf(const ComPtr<IUnknown>& rasterOrDataset, int32_t inde
 void placeOnMap(IRasterDataset* dataset, double width, double height) {
     ComPtr<IEnvelope> image;
     const auto map = create<IEnvelope>(CLSID_Envelope);
-    const auto place = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto transform = create<IPolynomialXform>(CLSID_PolynomialXform);
     check(need<IGeoDataset>(dataset)->get_Extent(&image));
     check(map->PutCoords(0, 0, width, height));
-    check(place->DefineFromEnvelopes(image.get(), map.get()));
-    check(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(place.get()));
+    check(transform->DefineFromEnvelopes(image.get(), map.get()));
+    check(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(transform.get()));
 }
 
 std::vector<double> readPixels(IRaster* raster, int32_t left, int32_t top, int32_t width, int32_t height) {

@@ -18,11 +18,11 @@ ComPtr<IWorkspace> openTableFolder(const std::filesystem::path& path) { return o
 ComPtr<IWorkspace> memoryWorkspace() { return openWorkspace(CLSID_InMemoryWorkspaceFactory, "GPInMemoryWorkspace"); }
 
 ComPtr<IWorkspace> makeGeodatabase(const std::filesystem::path& folder, const char* name) {
-    ComPtr<IWorkspaceName> made;
+    ComPtr<IWorkspaceName> workspaceName;
     check(create<IWorkspaceFactory>(CLSID_FileJOVWorkspaceFactory)
-              ->Create(BString(String(folder.c_str())), BString(String(name)), nullptr, 0, &made));
+              ->Create(BString(String(folder.c_str())), BString(String(name)), nullptr, 0, &workspaceName));
     ComPtr<IUnknown> workspace;
-    check(need<IName>(made)->Open(&workspace));
+    check(need<IName>(workspaceName)->Open(&workspace));
     return need<IWorkspace>(workspace);
 }
 

@@ -65,8 +65,8 @@ struct TiffFile {
 }
 
 void addTiffTags(const std::filesystem::path& path, const std::vector<TiffTag>& tags) {
-    std::ifstream stored(path, std::ios::binary);
-    TiffFile file{{std::istreambuf_iterator<char>(stored), {}}};
+    std::ifstream input(path, std::ios::binary);
+    TiffFile file{{std::istreambuf_iterator<char>(input), {}}};
     const size_t pointer = file.isLarge ? 8 : 4, folder = file.get(pointer, file.offsetSize), count = file.get(folder, file.countSize);
     std::map<uint16_t, std::vector<uint8_t>> entries;
     const auto first = file.bytes.begin() + folder + file.countSize;
@@ -74,9 +74,9 @@ void addTiffTags(const std::filesystem::path& path, const std::vector<TiffTag>& 
         entries[uint16_t(file.get(folder + file.countSize + i * file.entrySize, 2))] = {first + i * file.entrySize,
                                                                                         first + (i + 1) * file.entrySize};
     const uint64_t next = file.get(folder + file.countSize + count * file.entrySize, file.offsetSize);
-    std::vector<uint8_t> place;
-    file.put(place, file.appendFolder(tags, entries, next), file.offsetSize);
-    std::copy(place.begin(), place.end(), file.bytes.begin() + pointer);
+    std::vector<uint8_t> offsetBytes;
+    file.put(offsetBytes, file.appendFolder(tags, entries, next), file.offsetSize);
+    std::copy(offsetBytes.begin(), offsetBytes.end(), file.bytes.begin() + pointer);
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(file.bytes.data()), file.bytes.size());
 }
 

@@ -47,11 +47,11 @@ public:
             std::vector<double> coefficients;
             for (const Vector3& row : image.imageToStereo)
                 for (const double element : row) coefficients.push_back(element / image.imageToStereo[2][2]);
-            ComPtr<IProjectiveXform> direct;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, direct));
-            RETURN_IF_FAILED(direct->put_Coefficients(norvTransformForward, arrayValue(coefficients.data(), 8)));
-            RETURN_IF_FAILED(direct->putref_SpatialReference(reference.get()));
-            *xform = direct.detach();
+            ComPtr<IProjectiveXform> newXform;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, newXform));
+            RETURN_IF_FAILED(newXform->put_Coefficients(norvTransformForward, arrayValue(coefficients.data(), 8)));
+            RETURN_IF_FAILED(newXform->putref_SpatialReference(reference.get()));
+            *xform = newXform.detach();
             return S_OK;
         });
     }
@@ -62,10 +62,10 @@ public:
         if (count <= 0) return S_OK;
         if (!points) return E_POINTER;
         return guarded([&]() -> HRESULT {
-            std::vector<WKSPointZ> solid;
-            for (int32_t i = 0; i < count; ++i) solid.push_back({points[i].x, points[i].y, constantZ});
-            RETURN_IF_FAILED(Transform3D(direction, count, solid.data()));
-            for (int32_t i = 0; i < count; ++i) points[i] = {solid[i].x, solid[i].y};
+            std::vector<WKSPointZ> points3D;
+            for (int32_t i = 0; i < count; ++i) points3D.push_back({points[i].x, points[i].y, constantZ});
+            RETURN_IF_FAILED(Transform3D(direction, count, points3D.data()));
+            for (int32_t i = 0; i < count; ++i) points[i] = {points3D[i].x, points3D[i].y};
             return S_OK;
         });
     }
@@ -82,15 +82,15 @@ public:
             for (int32_t i = 0; i < count; ++i) {
                 WKSPointZ& point = points[i];
                 const double z = std::isnan(point.z) ? constantZ : point.z;
-                WKSPoint place{point.x, point.y};
+                WKSPoint position{point.x, point.y};
                 if (forward) {
-                    projection.project(1, &place);
-                    place = intoPlane(place, z);
+                    projection.project(1, &position);
+                    position = intoPlane(position, z);
                 } else {
-                    place = ontoGround(place, z);
-                    projection.project(1, &place);
+                    position = ontoGround(position, z);
+                    projection.project(1, &position);
                 }
-                point = {place.x, place.y, z};
+                point = {position.x, position.y, z};
             }
             return S_OK;
         });
@@ -152,10 +152,10 @@ private:
         source = cloneOf(other.source);
     }
 
-    WKSPoint intoPlane(const WKSPoint& place, double z) const {
+    WKSPoint intoPlane(const WKSPoint& point, double z) const {
         const auto& m = image.groundToStereo;
-        const double below = m[8] * place.x + m[9] * place.y + m[10] * z + m[11];
-        return {(m[0] * place.x + m[1] * place.y + m[2] * z + m[3]) / below, (m[4] * place.x + m[5] * place.y + m[6] * z + m[7]) / below};
+        const double w = m[8] * point.x + m[9] * point.y + m[10] * z + m[11];
+        return {(m[0] * point.x + m[1] * point.y + m[2] * z + m[3]) / w, (m[4] * point.x + m[5] * point.y + m[6] * z + m[7]) / w};
     }
     WKSPoint ontoGround(const WKSPoint& plane, double z) const {  // where the ray through the plane reaches that height
         const auto& m = image.groundToStereo;

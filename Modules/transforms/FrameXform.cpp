@@ -8,11 +8,11 @@ namespace {
 // Radial and tangential distortion of film positions, in micrometres from the principal point.
 struct Distortion {
     std::array<double, 6> k{};  // k0, k1, k2, k3, p1, p2
-    double turn = INFINITY;  // squared radius beyond which the distorted radius decreases again
+    double limit = INFINITY;  // squared radius beyond which the distorted radius decreases again
 
     // The smallest root of d/dr (r * radial), a cubic in r². Between the turning points of the cubic there is at most one.
-    void findTurn() {
-        turn = INFINITY;
+    void findLimit() {
+        limit = INFINITY;
         const double c0 = 1 + k[0], c1 = 3 * k[1], c2 = 5 * k[2], c3 = 7 * k[3];
         const auto slope = [&](double rr) { return c0 + rr * (c1 + rr * (c2 + rr * c3)); };
         if (!(c0 > 0)) return;
@@ -29,7 +29,7 @@ struct Distortion {
                 continue;
             }
             for (int round = 0; round < 100; ++round) (slope((low + high) / 2) > 0 ? low : high) = (low + high) / 2;
-            turn = low;
+            limit = low;
             return;
         }
     }
@@ -43,29 +43,29 @@ struct Distortion {
     // Finds the position that distortion moves to `film`: Newton's method with finite differences.
     bool undistort(WKSPoint& film) const {
         constexpr double step = 1;  // micrometre
-        WKSPoint found = film;
+        WKSPoint point = film;
         for (int round = 0; round < 50; ++round) {
-            const WKSPoint here = applied(found), right = applied({found.x + step, found.y}), up = applied({found.x, found.y + step});
+            const WKSPoint here = applied(point), right = applied({point.x + step, point.y}), up = applied({point.x, point.y + step});
             const double xx = (right.x - here.x) / step, yx = (right.y - here.y) / step, xy = (up.x - here.x) / step,
                          yy = (up.y - here.y) / step;
             const double determinant = xx * yy - xy * yx, dx = film.x - here.x, dy = film.y - here.y;
             const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
-            found = {found.x + move.x, found.y + move.y};
+            point = {point.x + move.x, point.y + move.y};
             if (std::abs(move.x) + std::abs(move.y) < 1e-6) {
-                film = found;
-                return squaredRadius(found) <= turn;
+                film = point;
+                return squaredRadius(point) <= limit;
             }
         }
         return false;
     }
-    // Distorts the position where a ray meets the film. False beyond `turn`, where the polynomial would lead back into the image.
+    // Distorts the position where a ray meets the film. False beyond `limit`, where the polynomial would lead back into the image.
     bool distort(WKSPoint& film) const {
         const double rr = squaredRadius(film);
-        if (rr > turn) return false;
+        if (rr > limit) return false;
         const WKSPoint ideal = film;
         film = applied(film);
-        if (rr < turn / 2) return true;
+        if (rr < limit / 2) return true;
         WKSPoint back = film;  // near the turn, tangential distortion can make the position ambiguous
         return undistort(back) && std::abs(back.x - ideal.x) + std::abs(back.y - ideal.y) < 1e-3;
     }
@@ -141,7 +141,7 @@ public:
             if (!(coefficients.vt & VT_ARRAY) || !numbersOf(coefficients, numbers)) return E_INVALIDARG;
             distortion = {};
             std::copy_n(numbers.begin(), std::min(numbers.size(), distortion.k.size()), distortion.k.begin());
-            distortion.findTurn();
+            distortion.findLimit();
             return S_OK;
         });
     }
@@ -179,13 +179,13 @@ public:
     HRESULT prepare() {
         if (!hasCamera() || !(focalLength > 0) || !interior) return E_PENDING;
         plane = GroundPlane(modelReference().get(), {camera.x, camera.y});
-        const WKSPoint below = plane.fromGround({camera.x, camera.y});
-        centre = {below.x, below.y, camera.z};
+        const WKSPoint nadir = plane.fromGround({camera.x, camera.y});
+        centre = {nadir.x, nadir.y, camera.z};
         return S_OK;
     }
     ComPtr<ISpatialReference> modelReference() const {
-        const bool known = query<IGeographicCoordinateSystem>(cameraReference) || query<IProjectedCoordinateSystem>(cameraReference);
-        return known ? cameraReference : spatialReference;
+        const bool hasReference = query<IGeographicCoordinateSystem>(cameraReference) || query<IProjectedCoordinateSystem>(cameraReference);
+        return hasReference ? cameraReference : spatialReference;
     }
 
     bool toMap(WKSPoint& point, double z) const {
@@ -203,9 +203,9 @@ public:
     }
     bool toImage(WKSPoint& point, double z) const {
         const WKSPoint ground = plane.fromGround(point);
-        const Vector3 seen = rotation * (Vector3{ground.x, ground.y, z} - centre);
-        if (!(seen[2] < 0)) return false;  // behind the camera
-        WKSPoint film{-focalLength * seen[0] / seen[2], -focalLength * seen[1] / seen[2]};
+        const Vector3 ray = rotation * (Vector3{ground.x, ground.y, z} - centre);
+        if (!(ray[2] < 0)) return false;  // behind the camera
+        WKSPoint film{-focalLength * ray[0] / ray[2], -focalLength * ray[1] / ray[2]};
         if (isDistorted()) {
             if (distortionDirection == 0 ? !distortion.distort(film) : !distortion.undistort(film)) return false;
         }
@@ -246,14 +246,14 @@ public:
     }
     HRESULT loadModel(IStream* stream) {
         HRESULT result = S_OK;
-        uint8_t marks = 0;
+        uint8_t flags = 0;
         eachNumber([&](double& number) { if (result >= 0) result = HxStreamRead(stream, number); });
         RETURN_IF_FAILED(result);
-        distortion.findTurn();
-        RETURN_IF_FAILED(HxStreamRead(stream, marks));
-        hasPrincipalPoint = marks & 1;
-        applyDistortion = marks & 2;
-        distortionDirection = marks >> 2 & 1;
+        distortion.findLimit();
+        RETURN_IF_FAILED(HxStreamRead(stream, flags));
+        hasPrincipalPoint = flags & 1;
+        applyDistortion = flags & 2;
+        distortionDirection = flags >> 2 & 1;
         RETURN_IF_FAILED(HxStreamRead(stream, cameraID));
         RETURN_IF_FAILED(LoadObject(stream, cameraReference));
         return LoadObject(stream, interior);

@@ -2,7 +2,7 @@
 
 inline namespace tessarin {
 
-GroundPlane::GroundPlane(ISpatialReference* reference, const WKSPoint& place) {
+GroundPlane::GroundPlane(ISpatialReference* reference, const WKSPoint& point) {
     const auto system = query<IGeographicCoordinateSystem>(reference);
     if (!system) return;
     ComPtr<IDatum> datum;
@@ -16,8 +16,8 @@ GroundPlane::GroundPlane(ISpatialReference* reference, const WKSPoint& place) {
     squaredEccentricity = flattening * (2 - flattening);
     isGeographic = true;
 
-    originLongitude = place.x;
-    const double longitude = place.x * radiansPerUnit, latitude = place.y * radiansPerUnit;
+    originLongitude = point.x;
+    const double longitude = point.x * radiansPerUnit, latitude = point.y * radiansPerUnit;
     const Vector3 up{std::cos(latitude) * std::cos(longitude), std::cos(latitude) * std::sin(longitude), std::sin(latitude)};
     const Vector3 east{-std::sin(longitude), std::cos(longitude), 0};
     axes = {east, cross(up, east), up};
@@ -42,8 +42,8 @@ WKSPoint GroundPlane::toGround(const WKSPoint& plane) const {
         if (!(std::abs(height) > 1e-6)) break;
         depth -= height;
     }
-    const double turn = 2 * M_PI / radiansPerUnit;
-    return {originLongitude + std::remainder(longitude / radiansPerUnit - originLongitude, turn), latitude / radiansPerUnit};
+    const double fullTurn = 2 * M_PI / radiansPerUnit;
+    return {originLongitude + std::remainder(longitude / radiansPerUnit - originLongitude, fullTurn), latitude / radiansPerUnit};
 }
 
 }

@@ -9,7 +9,7 @@ inline namespace tessarin {
 class GroundPlane {
 public:
     GroundPlane() = default;
-    GroundPlane(ISpatialReference* reference, const WKSPoint& origin);
+    GroundPlane(ISpatialReference* reference, const WKSPoint& point);
     WKSPoint fromGround(const WKSPoint& ground) const;
     WKSPoint toGround(const WKSPoint& plane) const;
 

@@ -36,11 +36,11 @@ public:
         return guarded([&]() -> HRESULT {
             RETURN_IF_FAILED(self().prepare());
             openElevationModel();
-            std::vector<WKSPoint> moved(points, points + count);
-            RETURN_IF_FAILED(direction == norvTransformForward ? transformToMap(moved) : transformToImage(moved));
+            std::vector<WKSPoint> newPoints(points, points + count);
+            RETURN_IF_FAILED(direction == norvTransformForward ? transformToMap(newPoints) : transformToImage(newPoints));
             const auto isLost = [](const WKSPoint& point) { return !std::isfinite(point.x) || !std::isfinite(point.y); };
-            if (std::all_of(moved.begin(), moved.end(), isLost)) return E_FAIL;
-            std::copy(moved.begin(), moved.end(), points);
+            if (std::all_of(newPoints.begin(), newPoints.end(), isLost)) return E_FAIL;
+            std::copy(newPoints.begin(), newPoints.end(), points);
             return S_OK;
         });
     }
@@ -79,9 +79,9 @@ public:
     HRESULT Clone(IClone** copy) override {
         RETURN_IF_FAILED(answer(nullptr, copy));
         return guarded([&] {
-            const auto made = makeObject<Self>();
-            made->copyFrom(self());
-            *copy = ComPtr<IClone>(made).detach();
+            const auto newXform = makeObject<Self>();
+            newXform->copyFrom(self());
+            *copy = ComPtr<IClone>(newXform).detach();
         });
     }
     HRESULT Assign(IClone* source) override {
@@ -91,11 +91,11 @@ public:
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
-        const auto* const same = dynamic_cast<const Self*>(other);
-        if (!same) return S_FALSE;
+        const auto* const otherXform = dynamic_cast<const Self*>(other);
+        if (!otherXform) return S_FALSE;
         RETURN_IF_FAILED(BasicXform::IsEqual(other, equal));
         return guarded([&] {
-            if (*equal && same != this && !self().sameModel(*same)) *equal = VARIANT_FALSE;
+            if (*equal && otherXform != this && !self().sameModel(*otherXform)) *equal = VARIANT_FALSE;
             return *equal ? S_OK : S_FALSE;
         });
     }
@@ -118,19 +118,19 @@ public:
     HRESULT Load(IStream* stream) override {
         if (!stream) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            const auto loaded = makeObject<Self>();
+            const auto newXform = makeObject<Self>();
             uint8_t version = 0;
             RETURN_IF_FAILED(HxStreamRead(stream, version));
             if (version != 1) return E_FAIL;
-            RETURN_IF_FAILED(HxStreamRead(stream, loaded->name));
-            RETURN_IF_FAILED(LoadObject(stream, loaded->spatialReference));
+            RETURN_IF_FAILED(HxStreamRead(stream, newXform->name));
+            RETURN_IF_FAILED(LoadObject(stream, newXform->spatialReference));
             HRESULT result = S_OK;
-            loaded->eachSetting([&](auto& setting) { if (result >= 0) result = HxStreamRead(stream, setting); });
+            newXform->eachSetting([&](auto& setting) { if (result >= 0) result = HxStreamRead(stream, setting); });
             RETURN_IF_FAILED(result);
-            RETURN_IF_FAILED(LoadObject(stream, loaded->elevationName));
-            loaded->staysClosed = areHeightsOpening;
-            RETURN_IF_FAILED(loaded->loadModel(stream));
-            copyFrom(*loaded);
+            RETURN_IF_FAILED(LoadObject(stream, newXform->elevationName));
+            newXform->staysClosed = areHeightsOpening;
+            RETURN_IF_FAILED(newXform->loadModel(stream));
+            copyFrom(*newXform);
             return S_OK;
         });
     }
@@ -171,8 +171,8 @@ private:
             if (!this->transformer3D) HxCreateInstance(CLSID_Xform3D, this->transformer3D);
             if (!this->transformer3D) return E_FAIL;
             for (WKSPoint& point : points) {
-                WKSPointZ solid{point.x, point.y, NAN};
-                point = this->transformer3D->Transform(this, 0, 1, &solid) == S_OK ? WKSPoint{solid.x, solid.y} : WKSPoint{NAN, NAN};
+                WKSPointZ point3D{point.x, point.y, NAN};
+                point = this->transformer3D->Transform(this, 0, 1, &point3D) == S_OK ? WKSPoint{point3D.x, point3D.y} : WKSPoint{NAN, NAN};
             }
             return S_OK;
         }
@@ -205,13 +205,13 @@ private:
 
     void openElevationModel() {
         if (!elevationName || staysClosed) return;
-        ComPtr<IUnknown> opened;
+        ComPtr<IUnknown> datasetObject;
         ComPtr<IRaster> raster;
         const bool wereOpening = std::exchange(areHeightsOpening, true);
-        if (const auto dataset = query<IName>(elevationName)) dataset->Open(&opened);
+        if (const auto dataset = query<IName>(elevationName)) dataset->Open(&datasetObject);
         staysClosed = true;
-        if (const auto full = query<IRasterDataset2>(opened)) full->CreateFullRaster(&raster);
-        else if (const auto plain = query<IRasterDataset>(opened)) plain->CreateDefaultRaster(&raster);
+        if (const auto dataset2 = query<IRasterDataset2>(datasetObject)) dataset2->CreateFullRaster(&raster);
+        else if (const auto dataset = query<IRasterDataset>(datasetObject)) dataset->CreateDefaultRaster(&raster);
         areHeightsOpening = wereOpening;
         if (raster) BasicXform::putref_DEM(raster.get());
     }

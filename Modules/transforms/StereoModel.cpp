@@ -26,17 +26,17 @@ ComPtr<ISpatialReference> referenceOf(IGeodataXform* xform) {
 }
 
 // Metres per unit of the ground coordinates, in x and y.
-WKSPoint metresAt(ISpatialReference* reference, const WKSPoint& place) {
-    const auto geographic = query<IGeographicCoordinateSystem>(reference);
+WKSPoint metresAt(ISpatialReference* reference, const WKSPoint& point) {
+    const auto geographicSystem = query<IGeographicCoordinateSystem>(reference);
     ComPtr<IUnit> unit;
     double factor = 1;
-    if (geographic && geographic->get_CoordinateUnit(&unit) == S_OK && query<IAngularUnit>(unit)) {
+    if (geographicSystem && geographicSystem->get_CoordinateUnit(&unit) == S_OK && query<IAngularUnit>(unit)) {
         query<IAngularUnit>(unit)->get_RadiansPerUnit(&factor);
         constexpr double radius = 6371008.8;
-        return {radius * factor * std::cos(place.y * factor), radius * factor};
+        return {radius * factor * std::cos(point.y * factor), radius * factor};
     }
-    if (const auto projected = query<IProjectedCoordinateSystem>(reference);
-        projected && projected->get_CoordinateUnit(&unit) == S_OK && query<ILinearUnit>(unit))
+    if (const auto projectedSystem = query<IProjectedCoordinateSystem>(reference);
+        projectedSystem && projectedSystem->get_CoordinateUnit(&unit) == S_OK && query<ILinearUnit>(unit))
         query<ILinearUnit>(unit)->get_MetersPerUnit(&factor);
     return {factor, factor};
 }
@@ -53,18 +53,18 @@ HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpati
         double altitude = NAN;
         if (frame->get_CameraPosition(&camera) == S_OK && camera) camera->get_Z(&altitude);
         if (altitude > constant) range.half = (altitude - constant) / 10;
-    } else if (const auto rational = findSensor<IRPCXform>(xform)) {
+    } else if (const auto rpcXform = findSensor<IRPCXform>(xform)) {
         Variant coefficients;
         std::vector<double> numbers;
-        if (rational->get_Coefficients(coefficients.Out()) == S_OK && numbersOf(coefficients, numbers) && numbers.size() == 90
+        if (rpcXform->get_Coefficients(coefficients.Out()) == S_OK && numbersOf(coefficients, numbers) && numbers.size() == 90
             && numbers[9] > 0)
             range.half = numbers[9] / 2;
     }
     ComPtr<IRaster> terrain;
-    VARIANT_BOOL applied = VARIANT_FALSE;
+    VARIANT_BOOL appliesDEM = VARIANT_FALSE;
     if (sensor) sensor->get_DEM(&terrain);
-    if (const auto raster = query<IRasterXform>(xform)) raster->get_ApplyDEM(&applied);
-    if (!terrain || !applied) return range;
+    if (const auto raster = query<IRasterXform>(xform)) raster->get_ApplyDEM(&appliesDEM);
+    if (!terrain || !appliesDEM) return range;
 
     Projection projection;
     if (Projection::find(reference, referenceOf(xform).get(), nullptr, false, projection) < 0) return range;
@@ -72,10 +72,10 @@ HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpati
     const auto heights = query<IGeodataXform2>(xform);
     for (int i = 0; i <= 4; ++i)
         for (int j = 0; j <= 4; ++j) {
-            WKSPoint place{std::lerp(overlap.xmin, overlap.xmax, i / 4.0), std::lerp(overlap.ymin, overlap.ymax, j / 4.0)};
+            WKSPoint point{std::lerp(overlap.xmin, overlap.xmax, i / 4.0), std::lerp(overlap.ymin, overlap.ymax, j / 4.0)};
             double z = NAN;
-            projection.project(1, &place);
-            if (heights->GetZ(place.x, place.y, &z) != S_OK) continue;
+            projection.project(1, &point);
+            if (heights->GetZ(point.x, point.y, &z) != S_OK) continue;
             lowest = std::min(lowest, z);
             highest = std::max(highest, z);
         }
@@ -87,25 +87,25 @@ struct Sighting { Vector3 ground; WKSPoint image; };  // ground: metres from the
 
 // Fits the pinhole camera whose image points are closest to those of the transform.
 bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& camera) {
-    std::vector<WKSPoint> places;
+    std::vector<WKSPoint> imagePoints;
     double reach = 0;
-    for (const Sighting& each : sightings) {
-        places.push_back(each.image);
-        for (const double coordinate : each.ground) reach = std::max(reach, std::abs(coordinate));
+    for (const Sighting& sighting : sightings) {
+        imagePoints.push_back(sighting.image);
+        for (const double coordinate : sighting.ground) reach = std::max(reach, std::abs(coordinate));
     }
-    if (places.empty() || !(reach > 0)) return false;
-    const PointNormalisation frame(places);
+    if (imagePoints.empty() || !(reach > 0)) return false;
+    const PointNormalisation normalisation(imagePoints);
     const int32_t columns = central ? 11 : 8, rows = 2 * int32_t(sightings.size());
     std::vector<double> solution(size_t(columns), 0);
     for (int round = 0; round < (central ? 4 : 1); ++round) {
         std::vector<double> matrix, side, found;
-        for (const Sighting& each : sightings) {
-            const Vector3 g = 1 / reach * each.ground;
-            const WKSPoint image = frame.normalise(each.image);
+        for (const Sighting& sighting : sightings) {
+            const Vector3 g = 1 / reach * sighting.ground;
+            const WKSPoint image = normalisation.normalise(sighting.image);
             const double weight = central ? 1 / (solution[8] * g[0] + solution[9] * g[1] + solution[10] * g[2] + 1) : 1;
-            for (const bool second : {false, true}) {
-                const double aim = second ? image.y : image.x;
-                for (int i = 0; i < 8; ++i) matrix.push_back((i >= 4) == second ? weight * (i % 4 < 3 ? g[i % 4] : 1) : 0);
+            for (const bool isY : {false, true}) {
+                const double aim = isY ? image.y : image.x;
+                for (int i = 0; i < 8; ++i) matrix.push_back((i >= 4) == isY ? weight * (i % 4 < 3 ? g[i % 4] : 1) : 0);
                 if (central)
                     for (const double coordinate : g) matrix.push_back(-weight * aim * coordinate);
                 side.push_back(weight * aim);
@@ -118,11 +118,11 @@ bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& c
     Vector3 depth = central ? Vector3{solution[8] / reach, solution[9] / reach, solution[10] / reach} : Vector3{};
     std::array<Vector3, 2> rowsOf;
     std::array<double, 2> shift;
-    const double offsets[] = {frame.x, frame.y};
+    const double offsets[] = {normalisation.x, normalisation.y};
     for (int i = 0; i < 2; ++i) {
         const double* const row = &solution[size_t(4 * i)];
-        rowsOf[i] = 1 / (reach * frame.scale) * Vector3{row[0], row[1], row[2]} + offsets[i] * depth;
-        shift[i] = row[3] / frame.scale + offsets[i];
+        rowsOf[i] = 1 / (reach * normalisation.scale) * Vector3{row[0], row[1], row[2]} + offsets[i] * depth;
+        shift[i] = row[3] / normalisation.scale + offsets[i];
     }
     if (!central) {
         Vector3 view = unit(cross(rowsOf[0], rowsOf[1]));
@@ -152,11 +152,11 @@ HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WK
             for (int j = 0; j <= steps; ++j) {
                 const Vector3 ground{std::lerp(overlap.xmin, overlap.xmax, double(i) / steps),
                                      std::lerp(overlap.ymin, overlap.ymax, double(j) / steps), heights.middle + level * heights.half};
-                WKSPoint place{ground[0], ground[1]};
-                if (projection.project(1, &place) == 0) continue;
-                WKSPointZ solid{place.x, place.y, ground[2]};
-                if ((sensor ? sensor->MapToImage(1, &solid) : E_FAIL) != S_OK || !std::isfinite(solid.x + solid.y)) continue;
-                sightings.push_back({inMetres(ground, middle, metres), {solid.x, solid.y}});
+                WKSPoint point{ground[0], ground[1]};
+                if (projection.project(1, &point) == 0) continue;
+                WKSPointZ point3D{point.x, point.y, ground[2]};
+                if ((sensor ? sensor->MapToImage(1, &point3D) : E_FAIL) != S_OK || !std::isfinite(point3D.x + point3D.y)) continue;
+                sightings.push_back({inMetres(ground, middle, metres), {point3D.x, point3D.y}});
             }
     const auto frame = findSensor<IFrameXform>(xform);
     if (!fitPinhole(sightings, bool(frame), camera)) return E_FAIL;
@@ -179,26 +179,26 @@ HRESULT findPixelSize(IGeodataXform* xform, ISpatialReference* reference, const 
     RETURN_IF_FAILED(Projection::find(referenceOf(xform).get(), reference, nullptr, false, ontoGround));
     const auto sensor = query<ISensorXform2>(xform);
     if (!sensor) return E_FAIL;
-    WKSPoint place{middle[0], middle[1]};
-    intoImage.project(1, &place);
-    WKSPointZ seen{place.x, place.y, middle[2]};
-    RETURN_IF_FAILED(sensor->MapToImage(1, &seen));
-    const PointTransform move = [&](int32_t count, WKSPoint* points) {
+    WKSPoint point{middle[0], middle[1]};
+    intoImage.project(1, &point);
+    WKSPointZ imagePoint{point.x, point.y, middle[2]};
+    RETURN_IF_FAILED(sensor->MapToImage(1, &imagePoint));
+    const PointTransform toStereo = [&](int32_t count, WKSPoint* points) {
         for (int32_t i = 0; i < count; ++i) {
-            WKSPointZ solid{points[i].x, points[i].y, middle[2]};
-            RETURN_IF_FAILED(sensor->ImageToMap(1, &solid));
-            WKSPoint ground{solid.x, solid.y};
+            WKSPointZ point3D{points[i].x, points[i].y, middle[2]};
+            RETURN_IF_FAILED(sensor->ImageToMap(1, &point3D));
+            WKSPoint ground{point3D.x, point3D.y};
             ontoGround.project(1, &ground);
             const auto& m = image.groundToStereo;
-            const double below = m[8] * ground.x + m[9] * ground.y + m[10] * middle[2] + m[11];
-            points[i] = {(m[0] * ground.x + m[1] * ground.y + m[2] * middle[2] + m[3]) / below,
-                         (m[4] * ground.x + m[5] * ground.y + m[6] * middle[2] + m[7]) / below};
+            const double w = m[8] * ground.x + m[9] * ground.y + m[10] * middle[2] + m[11];
+            points[i] = {(m[0] * ground.x + m[1] * ground.y + m[2] * middle[2] + m[3]) / w,
+                         (m[4] * ground.x + m[5] * ground.y + m[6] * middle[2] + m[7]) / w};
         }
         return S_OK;
     };
     double width = 1;
     image.pixelSize = 1;
-    return transformCellsizeAt(move, seen.x, seen.y, &width, &image.pixelSize);
+    return transformCellsizeAt(toStereo, imagePoint.x, imagePoint.y, &width, &image.pixelSize);
 }
 
 }

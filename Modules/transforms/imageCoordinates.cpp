@@ -15,17 +15,17 @@ ComPtr<IEnvelope> nativeExtentOf(IRasterDataset* dataset) {
 }
 
 // The dataset of a function that georeferences an image has other columns and rows than the image.
-bool findPlacedCellSize(IRasterDataset* dataset, WKSPoint& size) {
+bool findFunctionCellSize(IRasterDataset* dataset, WKSPoint& size) {
     ComPtr<IRasterFunction> function;
-    ComPtr<IPnt> told;
-    if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Function(&function);
-    const auto placing = query<IGeodataXformFunction>(function);
-    return placing && placing->get_CellSize(&told) == S_OK && told && told->QueryCoords(&size.x, &size.y) == S_OK;
+    ComPtr<IPnt> cellSize;
+    if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_Function(&function);
+    const auto xformFunction = query<IGeodataXformFunction>(function);
+    return xformFunction && xformFunction->get_CellSize(&cellSize) == S_OK && cellSize && cellSize->QueryCoords(&size.x, &size.y) == S_OK;
 }
 
 // Size of a pixel in native space: 1, unless a world file defines other units.
 WKSPoint cellSizeOf(IRasterDataset* dataset, IEnvelope* nativeExtent) {
-    if (WKSPoint size; findPlacedCellSize(dataset, size)) return size;
+    if (WKSPoint size; findFunctionCellSize(dataset, size)) return size;
     ComPtr<IRasterInfo> info;
     WKSEnvelope extent{};
     int32_t columns = 0, rows = 0;
@@ -80,8 +80,8 @@ public:
     }
     HRESULT GetTopAngle(IEnvelope* extent, double* angle) override {
         ComPtr<ISpatialReference> reference;
-        const HRESULT found = get_SpatialReference(&reference);
-        return found == S_OK ? RasterUtil::GetTopAngle(reference.get(), extent, angle) : S_FALSE;
+        const HRESULT status = get_SpatialReference(&reference);
+        return status == S_OK ? RasterUtil::GetTopAngle(reference.get(), extent, angle) : S_FALSE;
     }
 
 private:

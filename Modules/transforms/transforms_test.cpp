@@ -253,11 +253,11 @@ TEST(FrameXform, WorksInDegreesToo) {
     double x = 0, y = 0;
     position->QueryCoords(&x, &y);
     const auto geographic = makeCamera(x, y, 1500, 4326);   // on the central meridian north is the same in both
-    const auto place = makePoint(0, 0, spatialReference(4326).get());
+    const auto groundPoint = makePoint(0, 0, spatialReference(4326).get());
     const WKSPoint degrees = moved(geographic, norvTransformForward, {100, -100});
-    place->PutCoords(degrees.x, degrees.y);
-    place->Project(spatialReference(32632).get());
-    place->QueryCoords(&x, &y);
+    groundPoint->PutCoords(degrees.x, degrees.y);
+    groundPoint->Project(spatialReference(32632).get());
+    groundPoint->QueryCoords(&x, &y);
     expectNear({x, y}, moved(metric, norvTransformForward, {100, -100}), 0.4);  // the map's scale is 0.9996 there
     expectNear(moved(geographic, norvTransformReverse, degrees), {100, -100}, 1e-4);
 }
@@ -425,8 +425,8 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
             ASSERT_EQ(centre.size(), 3u);
         }
         for (const auto& [dx, dy, dz] : {std::tuple{0, 0, 0}, std::tuple{100, 50, 20}, std::tuple{-120, 80, -30}}) {
-            const std::vector<double> place{centre[0] + dx * pair.metre, centre[1] + dy * pair.metre, centre[2] + dz};
-            EXPECT_NEAR(inPlane(matrices[0], place).y, inPlane(matrices[1], place).y, 1e-6);
+            const std::vector<double> groundPoint{centre[0] + dx * pair.metre, centre[1] + dy * pair.metre, centre[2] + dz};
+            EXPECT_NEAR(inPlane(matrices[0], groundPoint).y, inPlane(matrices[1], groundPoint).y, 1e-6);
         }
         const auto parallax = [&](double z) {
             return inPlane(matrices[0], {centre[0], centre[1], z}).x - inPlane(matrices[1], {centre[0], centre[1], z}).x;
@@ -504,8 +504,8 @@ TEST(EpipolarXform, KeepsRowsBehindABendingLens) {
         EXPECT_NEAR(size / std::sqrt(std::abs(a.x * b.y - a.y * b.x)), 1, 0.01);
     }
     for (const auto& [dx, dy, dz] : {std::tuple{0, 0, 0}, std::tuple{10, 5, 6}, std::tuple{-12, 8, -6}}) {
-        const std::vector<double> place{centre[0] + dx, centre[1] + dy, centre[2] + dz};
-        EXPECT_NEAR(inPlane(matrices[0], place).y, inPlane(matrices[1], place).y, 1e-6);
+        const std::vector<double> groundPoint{centre[0] + dx, centre[1] + dy, centre[2] + dz};
+        EXPECT_NEAR(inPlane(matrices[0], groundPoint).y, inPlane(matrices[1], groundPoint).y, 1e-6);
     }
 }
 

@@ -40,15 +40,15 @@ uint32_t SysStringLen(BSTR text) {
     return length;
 }
 
-static BSTR allocated(const wchar_t* text) {
+static BSTR allocateString(const wchar_t* text) {
     const BSTR result = SysAllocString(text);
     if (text && !result) throw std::bad_alloc();
     return result;
 }
 
-BString::BString(const wchar_t* text) : held(allocated(text)) {}
-BString::BString(const String& text) : held(text.IsNull() ? nullptr : allocated(text)) {}
-BString::BString(const BString& other) : held(allocated(other.held)) {}
+BString::BString(const wchar_t* text) : held(allocateString(text)) {}
+BString::BString(const String& text) : held(text.IsNull() ? nullptr : allocateString(text)) {}
+BString::BString(const BString& other) : held(allocateString(other.held)) {}
 BString::BString(BString&& other) noexcept : held(other.Detach()) {}
 BString& BString::operator=(BString other) noexcept { std::swap(held, other.held); return *this; }
 BString::~BString() { SysFreeString(held); }

@@ -86,16 +86,16 @@ TEST(Factory, ForgetsClassesThatAreGone) {
 
 TEST(Factory, ServesManyThreads) {
     const RegisterClass<Triangle> registration{CLSID_Triangle, L"Tests.Triangle"};
-    std::atomic<int> made = 0;
+    std::atomic<int> count = 0;
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i) threads.emplace_back([&] {
         for (int n = 0; n < 20'000; ++n) {
             ComPtr<IShape> shape;
-            made += HxCreateInstance(CLSID_Triangle, shape) == S_OK;
+            count += HxCreateInstance(CLSID_Triangle, shape) == S_OK;
         }
     });
     threads.clear();
-    EXPECT_EQ(made, 80'000);
+    EXPECT_EQ(count, 80'000);
     EXPECT_EQ(alive, 0);
 }
 

@@ -110,9 +110,9 @@ HRESULT ChainReader::GetErrorInfo(uint32_t index, LCID, IErrorInfo** info) {
     *info = nullptr;
     const Entry* entry = at(index);
     if (!entry) return DISP_E_BADINDEX;
-    ComPtr<Chain> single = makeObject<Chain>();
-    single->Add(entry->code, 0, BString(entry->source), entry->iid, BString(entry->message));
-    *info = single.detach();
+    ComPtr<Chain> chain = makeObject<Chain>();
+    chain->Add(entry->code, 0, BString(entry->source), entry->iid, BString(entry->message));
+    *info = chain.detach();
     return S_OK;
 }
 

@@ -54,17 +54,17 @@ constinit std::atomic<bool> loadingModules = false;
 // At the front, so that the latest registration applies; those of the modules at the end: classes registered before the modules were loaded
 // are meant to replace theirs.
 void insertEntry(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
-    Bucket* place = &bucket;
-    while (loadingModules && *place) place = const_cast<Bucket*>(&(place->load()->*link));
-    entry->*link = place->load();
-    *place = entry;
+    Bucket* slot = &bucket;
+    while (loadingModules && *slot) slot = const_cast<Bucket*>(&(slot->load()->*link));
+    entry->*link = slot->load();
+    *slot = entry;
 }
 
 void removeEntry(Bucket& bucket, Bucket ClassEntry::*link, const ClassEntry* entry) {
-    Bucket* place = &bucket;
-    for (const ClassEntry* at; (at = *place); place = const_cast<Bucket*>(&(at->*link))) {
+    Bucket* slot = &bucket;
+    for (const ClassEntry* at; (at = *slot); slot = const_cast<Bucket*>(&(at->*link))) {
         if (at != entry) continue;
-        *place = (at->*link).load();
+        *slot = (at->*link).load();
         return;
     }
 }
@@ -84,8 +84,8 @@ const ClassEntry* findEntry(const wchar_t* name) {
 constexpr const char* usualModules = "libTessarinModules.so";
 
 std::string modulesFile() {
-    const char* const named = std::getenv("TESSARIN_MODULES");
-    return named && *named ? named : usualModules;
+    const char* const setting = std::getenv("TESSARIN_MODULES");
+    return setting && *setting ? setting : usualModules;
 }
 
 // Loads the library with the modules' classes, once per process. True if there may be new classes now.
@@ -109,9 +109,9 @@ bool loadModules() {
     };
     if (const std::string file = modulesFile(); file != usualModules) loaded = load(file);
     else {
-        Dl_info own{};
-        dladdr(&byIdentifier, &own);
-        loaded = load(std::filesystem::path(own.dli_fname ? own.dli_fname : "").parent_path() / file) || load(file);
+        Dl_info thisLibrary{};
+        dladdr(&byIdentifier, &thisLibrary);
+        loaded = load(std::filesystem::path(thisLibrary.dli_fname ? thisLibrary.dli_fname : "").parent_path() / file) || load(file);
     }
     loadingModules = false;
     tried = true;
@@ -125,9 +125,9 @@ template <class Key> const ClassEntry* findOrLoad(const Key& key) {
 
 // Most classes are in the modules: a program deployed without them gets an error that names the missing file.
 HRESULT refuseUnknown() {
-    const ClassEntry* const errors = loadingModules || loadModules() ? nullptr : findEntry(CLSID_ErrorChain);
+    const ClassEntry* const errorChainClass = loadingModules || loadModules() ? nullptr : findEntry(CLSID_ErrorChain);
     ComPtr<IErrorChain> chain;
-    if (errors && SUCCEEDED(errors->create(IErrorChain::iid, reinterpret_cast<void**>(&chain)))) {
+    if (errorChainClass && SUCCEEDED(errorChainClass->create(IErrorChain::iid, reinterpret_cast<void**>(&chain)))) {
         const BString reason(String().Format(L"The class is not registered: %S is missing or cannot be loaded", modulesFile().c_str()));
         chain->Add(REGDB_E_CLASSNOTREG, 0, nullptr, GUID_NULL, reason);
     }
@@ -179,14 +179,14 @@ HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid) {
         *clsid = entry->clsid;
         return S_OK;
     }
-    char plain[38];
-    if (std::wcslen(text) != std::size(plain)) return CO_E_CLASSSTRING;
-    for (size_t i = 0; i < std::size(plain); ++i) {
-        const bool dash = i == 9 || i == 14 || i == 19 || i == 24;
-        if (text[i] >= 0x80 || (text[i] == L'-') != dash) return CO_E_CLASSSTRING;
-        plain[i] = char(text[i]);
+    char narrowText[38];
+    if (std::wcslen(text) != std::size(narrowText)) return CO_E_CLASSSTRING;
+    for (size_t i = 0; i < std::size(narrowText); ++i) {
+        const bool isDash = i == 9 || i == 14 || i == 19 || i == 24;
+        if (text[i] >= 0x80 || (text[i] == L'-') != isDash) return CO_E_CLASSSTRING;
+        narrowText[i] = char(text[i]);
     }
-    try { *clsid = operator""_guid(plain, std::size(plain)); }
+    try { *clsid = operator""_guid(narrowText, std::size(narrowText)); }
     catch (const char*) { return CO_E_CLASSSTRING; }
     return S_OK;
 }

@@ -170,21 +170,21 @@ HRESULT SafeArrayGetUBound(SAFEARRAY* array, uint32_t dimension, int32_t* bound)
 HRESULT SafeArrayGetElement(SAFEARRAY* array, const int32_t* indexes, void* element) {
     if (!element || !indexes) return E_POINTER;
     if (!array) return E_INVALIDARG;
-    const uint8_t* own = elementAt(*array, indexes);
-    return own ? copyElement(array->type, own, element, array->elementSize) : DISP_E_BADINDEX;
+    const uint8_t* slot = elementAt(*array, indexes);
+    return slot ? copyElement(array->type, slot, element, array->elementSize) : DISP_E_BADINDEX;
 }
 
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indexes, const void* element) {
     if (!indexes) return E_POINTER;
     if (!array) return E_INVALIDARG;
-    uint8_t* own = elementAt(*array, indexes);
-    if (!own) return DISP_E_BADINDEX;
+    uint8_t* slot = elementAt(*array, indexes);
+    if (!slot) return DISP_E_BADINDEX;
     const bool passedAsIs = array->type == VT_BSTR || array->type == VT_UNKNOWN || array->type == VT_DISPATCH;
     if (!element && !passedAsIs) return E_POINTER;
     uint8_t copy[sizeof(VARIANT)];
     RETURN_IF_FAILED(copyElement(array->type, passedAsIs ? static_cast<const void*>(&element) : element, copy, array->elementSize));
-    if (HasOwnElements(array->type)) clearElement(array->type, own);
-    std::memcpy(own, copy, array->elementSize);
+    if (HasOwnElements(array->type)) clearElement(array->type, slot);
+    std::memcpy(slot, copy, array->elementSize);
     return S_OK;
 }
 

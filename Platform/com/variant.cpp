@@ -22,7 +22,7 @@ VARTYPE plainType(VARTYPE type) {
 bool isObject(VARTYPE type) { return type == VT_UNKNOWN || type == VT_DISPATCH; }
 
 // Resolves a reference to a single value; others are returned unchanged.
-VARIANT resolved(const VARIANT& value) {
+VARIANT resolve(const VARIANT& value) {
     if (!(value.vt & VT_BYREF) || (value.vt & VT_ARRAY) || !value.byref) return value;
     const VARTYPE type = value.vt & ~VT_BYREF;
     if (type == VT_VARIANT) return *value.pvarVal;
@@ -32,7 +32,7 @@ VARIANT resolved(const VARIANT& value) {
     return result;
 }
 
-HRESULT toNumber(const VARIANT& value, bool whole, Number& number) {
+HRESULT toNumber(const VARIANT& value, bool exact, Number& number) {
     switch (plainType(value.vt)) {
     case VT_EMPTY: number = 0; return S_OK;
     case VT_I1: number = value.cVal; return S_OK;
@@ -52,11 +52,11 @@ HRESULT toNumber(const VARIANT& value, bool whole, Number& number) {
     double real = 0;
     if (!ParseDouble(value.bstrVal, &real, &end) || *(end += std::wcsspn(end, L" \t\n\r\v\f"))) return DISP_E_TYPEMISMATCH;
     number = real;
-    if (whole && std::fabs(real) > 0x1p53) number = wcstold_l(value.bstrVal, nullptr, plainLocale());  // more digits than a double holds
+    if (exact && std::fabs(real) > 0x1p53) number = wcstold_l(value.bstrVal, nullptr, plainLocale());  // more digits than a double holds
     return S_OK;
 }
 
-template <class Integer> HRESULT putWhole(Number number, Integer& result) {
+template <class Integer> HRESULT putInteger(Number number, Integer& result) {
     number = std::rint(number);
     if (!(number >= Number(std::numeric_limits<Integer>::min()) && number <= Number(std::numeric_limits<Integer>::max())))
         return DISP_E_OVERFLOW;
@@ -66,14 +66,14 @@ template <class Integer> HRESULT putWhole(Number number, Integer& result) {
 
 HRESULT putNumber(Number number, VARTYPE type, VARIANT& result) {
     switch (plainType(type)) {
-    case VT_I1: return putWhole(number, result.cVal);
-    case VT_UI1: return putWhole(number, result.bVal);
-    case VT_I2: return putWhole(number, result.iVal);
-    case VT_UI2: return putWhole(number, result.uiVal);
-    case VT_I4: return putWhole(number, result.lVal);
-    case VT_UI4: return putWhole(number, result.ulVal);
-    case VT_I8: return putWhole(number, result.llVal);
-    case VT_UI8: return putWhole(number, result.ullVal);
+    case VT_I1: return putInteger(number, result.cVal);
+    case VT_UI1: return putInteger(number, result.bVal);
+    case VT_I2: return putInteger(number, result.iVal);
+    case VT_UI2: return putInteger(number, result.uiVal);
+    case VT_I4: return putInteger(number, result.lVal);
+    case VT_UI4: return putInteger(number, result.ulVal);
+    case VT_I8: return putInteger(number, result.llVal);
+    case VT_UI8: return putInteger(number, result.ullVal);
     case VT_BOOL: result.boolVal = number != 0 ? VARIANT_TRUE : VARIANT_FALSE; return S_OK;
     case VT_R8: case VT_DATE: result.dblVal = double(number); return S_OK;
     case VT_R4:
@@ -117,8 +117,8 @@ HRESULT convert(const VARIANT& value, VARTYPE type, VARIANT& result) {
     }
     if (value.vt == VT_BSTR && type == VT_BOOL) {
         const String text = String(value.bstrVal).Trim();
-        const bool yes = text.CompareNoCase(L"True") == 0;
-        if (yes || text.CompareNoCase(L"False") == 0) return putNumber(yes, type, result);
+        const bool isTrue = text.CompareNoCase(L"True") == 0;
+        if (isTrue || text.CompareNoCase(L"False") == 0) return putNumber(isTrue, type, result);
     }
     if (value.vt == VT_BSTR && type == VT_DATE && ParseDate(value.bstrVal, &result.date)) return S_OK;
     if (value.vt == VT_BOOL && (type == VT_UINT || type == VT_UI1 || type == VT_UI2 || type == VT_UI4 || type == VT_UI8)) {
@@ -135,19 +135,19 @@ HRESULT convert(const VARIANT& value, VARTYPE type, VARIANT& result) {
     throw ComError(code);
 }
 
-VARIANT converted(const VARIANT& value, VARTYPE type) {
-    const VARIANT plain = resolved(value);
+VARIANT convertOrThrow(const VARIANT& value, VARTYPE type) {
+    const VARIANT plainValue = resolve(value);
     VARIANT result{};
-    const HRESULT hr = convert(plain, type, result);
+    const HRESULT hr = convert(plainValue, type, result);
     if (FAILED(hr)) refuse(hr);
     return result;
 }
 
 // The bits of an integer that has the requested width, otherwise the converted value.
 template <class Integer> Integer asInteger(const VARIANT& value, VARTYPE type) {
-    const VARIANT plain = resolved(value);
-    const bool whole = static_cast<const Variant&>(plain).IsInteger();
-    const VARIANT source = whole && VariantValueSize(plain.vt) == sizeof(Integer) ? plain : converted(value, type);
+    const VARIANT plainValue = resolve(value);
+    const bool isInteger = static_cast<const Variant&>(plainValue).IsInteger();
+    const VARIANT source = isInteger && VariantValueSize(plainValue.vt) == sizeof(Integer) ? plainValue : convertOrThrow(value, type);
     Integer result;
     std::memcpy(&result, source.bytes, sizeof result);
     return result;
@@ -163,12 +163,12 @@ void mix(size_t& hash, const void* data, size_t size) {
     for (size_t i = 0; i < size; ++i) hash = (hash ^ bytes[i]) * 0x100000001B3u;
 }
 
-const Variant& element(const SAFEARRAY& array, size_t index, VARIANT& room) {  // an element as a VARIANT, borrowed
+const Variant& element(const SAFEARRAY& array, size_t index, VARIANT& buffer) {  // an element as a VARIANT, borrowed
     const void* data = static_cast<const uint8_t*>(array.data) + index * array.elementSize;
     if (array.type == VT_VARIANT) return *static_cast<const Variant*>(data);
-    room.vt = array.type;
-    std::memcpy(room.bytes, data, array.elementSize);
-    return static_cast<const Variant&>(room);
+    buffer.vt = array.type;
+    std::memcpy(buffer.bytes, data, array.elementSize);
+    return static_cast<const Variant&>(buffer);
 }
 
 }
@@ -204,7 +204,7 @@ HRESULT VariantCopy(VARIANT* to, const VARIANT* from) {
 
 HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID, uint16_t, VARTYPE type) {
     if (!to || !from) return E_INVALIDARG;
-    const VARIANT value = resolved(*from);
+    const VARIANT value = resolve(*from);
     if (value.vt == type) {
         VARIANT copy{};
         RETURN_IF_FAILED(VariantCopy(&copy, &value));
@@ -255,13 +255,13 @@ Variant::operator uint8_t() const { return asInteger<uint8_t>(*this, VT_UI1); }
 Variant::operator int16_t() const { return asInteger<int16_t>(*this, VT_I2); }
 Variant::operator int32_t() const { return asInteger<int32_t>(*this, VT_I4); }
 Variant::operator uint64_t() const { return asInteger<uint64_t>(*this, VT_UI8); }
-Variant::operator float() const { return converted(*this, VT_R4).fltVal; }
-Variant::operator double() const { return converted(*this, VT_R8).dblVal; }
+Variant::operator float() const { return convertOrThrow(*this, VT_R4).fltVal; }
+Variant::operator double() const { return convertOrThrow(*this, VT_R8).dblVal; }
 ComPtr<IUnknown> Variant::Object() const { return vt == VT_UNKNOWN ? punkVal : nullptr; }
 
 String Variant::Text() const {
     String text;
-    return SUCCEEDED(toText(resolved(*this), text)) ? text : String();
+    return SUCCEEDED(toText(resolve(*this), text)) ? text : String();
 }
 
 bool operator==(const Variant& a, const Variant& b) {
@@ -272,9 +272,9 @@ bool operator==(const Variant& a, const Variant& b) {
         if (!left || !right || left->type != right->type || left->bounds.size() != right->bounds.size()) return false;
         if (std::memcmp(left->bounds.data(), right->bounds.data(), left->bounds.size() * sizeof(SAFEARRAYBOUND)) != 0) return false;
         if (!HasOwnElements(left->type)) return std::memcmp(left->data, right->data, left->count * left->elementSize) == 0;
-        VARIANT one{}, other{};
+        VARIANT leftBuffer{}, rightBuffer{};
         for (size_t i = 0; i < left->count; ++i) {
-            if (!(element(*left, i, one) == element(*right, i, other))) return false;
+            if (!(element(*left, i, leftBuffer) == element(*right, i, rightBuffer))) return false;
         }
         return true;
     }
@@ -290,9 +290,9 @@ size_t Variant::Hash() const {
     if (const SAFEARRAY* array = Array()) {
         if (!HasOwnElements(array->type)) mix(hash, array->data, array->count * array->elementSize);
         else for (size_t i = 0; i < array->count; ++i) {
-            VARIANT room{};
-            const size_t next = element(*array, i, room).Hash();
-            mix(hash, &next, sizeof next);
+            VARIANT buffer{};
+            const size_t elementHash = element(*array, i, buffer).Hash();
+            mix(hash, &elementHash, sizeof elementHash);
         }
     }
     else if (vt == VT_BSTR) mix(hash, bstrVal, bstrVal ? std::wcslen(bstrVal) * sizeof(wchar_t) : 0);

@@ -84,9 +84,9 @@ Variant makeArray(VARTYPE type, std::vector<SAFEARRAYBOUND> bounds) {
 
 TEST(Arrays, FirstDimensionIsFastestAndDataAreAligned) {
     const Variant value = makeArray(VT_R8, {{3, 1}, {2, 0}});
-    const int32_t place[]{2, 1}, outside[]{4, 0}, below[]{0, 0};
+    const int32_t inside[]{2, 1}, outside[]{4, 0}, below[]{0, 0};
     const double seven = 7;
-    ASSERT_EQ(SafeArrayPutElement(value.parray, place, &seven), S_OK);
+    ASSERT_EQ(SafeArrayPutElement(value.parray, inside, &seven), S_OK);
     EXPECT_EQ(SafeArrayPutElement(value.parray, outside, &seven), DISP_E_BADINDEX);
     EXPECT_EQ(SafeArrayPutElement(value.parray, below, &seven), DISP_E_BADINDEX);
     void* data = nullptr;

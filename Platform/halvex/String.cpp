@@ -52,15 +52,15 @@ int32_t String::Compare(const wchar_t* other) const { return CompareText(text.c_
 int32_t String::CompareNoCase(const wchar_t* other) const { return ::CompareNoCase(text.c_str(), other); }
 
 bool String::BeginsWithNoCase(const wchar_t* start) const {
-    const wchar_t* own = text.c_str();
-    for (start = orEmpty(start); *start; ++start, ++own) {
-        if (LowerCase(*start) != LowerCase(*own)) return false;
+    const wchar_t* position = text.c_str();
+    for (start = orEmpty(start); *start; ++start, ++position) {
+        if (LowerCase(*start) != LowerCase(*position)) return false;
     }
     return true;
 }
 
-int32_t String::Find(const wchar_t* wanted, int32_t start) const {
-    const size_t found = text.find(orEmpty(wanted), size_t(std::max(start, 0)));
+int32_t String::Find(const wchar_t* substring, int32_t start) const {
+    const size_t found = text.find(orEmpty(substring), size_t(std::max(start, 0)));
     return found == std::wstring::npos ? -1 : int32_t(found);
 }
 
@@ -69,8 +69,8 @@ int32_t String::Find(wchar_t character, int32_t start) const {
     return found == std::wstring::npos ? -1 : int32_t(found);
 }
 
-int32_t String::FindNoCase(const wchar_t* wanted, int32_t start) const {
-    return String(*this).MakeLower().Find(String(orEmpty(wanted)).MakeLower(), start);
+int32_t String::FindNoCase(const wchar_t* substring, int32_t start) const {
+    return String(*this).MakeLower().Find(String(orEmpty(substring)).MakeLower(), start);
 }
 
 int32_t String::ReverseFind(wchar_t character) const {
@@ -79,10 +79,10 @@ int32_t String::ReverseFind(wchar_t character) const {
 }
 
 bool String::FindWholeWord(const wchar_t* word) const {
-    const String lower = String(*this).MakeLower(), wanted = String(orEmpty(word)).MakeLower();
-    if (wanted.IsEmpty()) return false;
-    for (int32_t at = lower.Find(wanted); at >= 0; at = lower.Find(wanted, at + 1)) {
-        const int32_t end = at + wanted.Length();
+    const String lower = String(*this).MakeLower(), lowerWord = String(orEmpty(word)).MakeLower();
+    if (lowerWord.IsEmpty()) return false;
+    for (int32_t at = lower.Find(lowerWord); at >= 0; at = lower.Find(lowerWord, at + 1)) {
+        const int32_t end = at + lowerWord.Length();
         if ((at == 0 || !IsWordCharacter(lower[at - 1])) && (end == lower.Length() || !IsWordCharacter(lower[end]))) return true;
     }
     return false;
@@ -104,21 +104,21 @@ String& String::Remove(int32_t start, int32_t count) {
 }
 
 int32_t String::Replace(const wchar_t* from, const wchar_t* to) {
-    const std::wstring wanted = orEmpty(from), inserted = orEmpty(to);
-    if (wanted.empty()) return 0;
+    const std::wstring pattern = orEmpty(from), replacement = orEmpty(to);
+    if (pattern.empty()) return 0;
     std::wstring result;
     int32_t count = 0;
     size_t done = 0;
-    for (size_t at; (at = text.find(wanted, done)) != std::wstring::npos; done = at + wanted.length(), ++count) {
-        result.append(text, done, at - done).append(inserted);
+    for (size_t at; (at = text.find(pattern, done)) != std::wstring::npos; done = at + pattern.length(), ++count) {
+        result.append(text, done, at - done).append(replacement);
     }
     if (count) text = result.append(text, done);
     return count;
 }
 
 int32_t String::Replace(wchar_t from, wchar_t to) {
-    const wchar_t wanted[]{from, 0}, inserted[]{to, 0};
-    return Replace(wanted, inserted);
+    const wchar_t pattern[]{from, 0}, replacement[]{to, 0};
+    return Replace(pattern, replacement);
 }
 
 String& String::Trim(const wchar_t* characters) { return TrimRight(characters).TrimLeft(characters); }
@@ -152,9 +152,9 @@ double String::AsDouble() const {
     if (std::strcmp(localeconv()->decimal_point, ",") != 0) return StringToValue(text.c_str());
     const size_t mark = text.find_first_not_of(L"0123456789+-", std::min(text.find_first_not_of(WhiteSpace), text.length()));
     if (mark == std::wstring::npos || text[mark] != L',') return StringToValue(text.c_str());
-    std::wstring plain = text;
-    plain[mark] = L'.';
-    return StringToValue(plain.c_str());
+    std::wstring number = text;
+    number[mark] = L'.';
+    return StringToValue(number.c_str());
 }
 
 bool String::LoadStringW(HMODULE module, uint32_t id) { return ::LoadStringW(module, id, *this); }

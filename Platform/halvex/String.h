@@ -60,9 +60,9 @@ public:
     int32_t CompareNoCase(const wchar_t* other) const;
     bool BeginsWithNoCase(const wchar_t* start) const;
 
-    int32_t Find(const wchar_t* text, int32_t start = 0) const;  // index or -1
+    int32_t Find(const wchar_t* substring, int32_t start = 0) const;  // index or -1
     int32_t Find(wchar_t character, int32_t start = 0) const;
-    int32_t FindNoCase(const wchar_t* text, int32_t start = 0) const;
+    int32_t FindNoCase(const wchar_t* substring, int32_t start = 0) const;
     int32_t ReverseFind(wchar_t character) const;
     bool FindWholeWord(const wchar_t* word) const;  // case-insensitive; words are letters and digits: "VV" is one in "s1a-iw-grd-vv_1"
 

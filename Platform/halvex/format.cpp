@@ -57,10 +57,10 @@ FormatArgument::Kind kindOf(const FormatInsert& insert) {
 
 void pad(const FormatInsert& insert, const std::wstring& text, std::wstring& result) {
     const size_t blanks = insert.width > int32_t(text.length()) ? size_t(insert.width) - text.length() : 0;
-    const bool left = insert.flags.find('-') != std::string::npos;
-    if (!left) result.append(blanks, L' ');
+    const bool isLeftAligned = insert.flags.find('-') != std::string::npos;
+    if (!isLeftAligned) result.append(blanks, L' ');
     result += text;
-    if (left) result.append(blanks, L' ');
+    if (isLeftAligned) result.append(blanks, L' ');
 }
 
 template <class Value> void print(const FormatInsert& insert, const char* letter, Value value, std::wstring& result) {
@@ -84,7 +84,7 @@ template <class Value> void print(const FormatInsert& insert, const char* letter
     }
 }
 
-int64_t wholeNumber(const FormatArgument& argument) {
+int64_t toInteger(const FormatArgument& argument) {
     if (argument.kind != FormatArgument::Real) return argument.size > 4 ? argument.integer : int32_t(argument.integer);
     return saturated<int64_t>(argument.real);
 }
@@ -99,27 +99,27 @@ void writeText(const FormatInsert& insert, const FormatArgument& argument, std::
 void writeInsert(const FormatInsert& insert, const FormatArgument& argument, std::wstring& result) {
     if (argument.kind == FormatArgument::Wide || argument.kind == FormatArgument::Narrow) return writeText(insert, argument, result);
 
-    const int64_t whole = wholeNumber(argument);
+    const int64_t integer = toInteger(argument);
     const bool real = argument.kind == FormatArgument::Real;
-    const bool small = !real && argument.size <= 4;
+    const bool is32Bit = !real && argument.size <= 4;
     switch (insert.letter) {
     case L'e': case L'E': case L'f': case L'F': case L'g': case L'G': case L'a': case L'A': {
         const char letter[]{char(insert.letter), 0};
         return print(insert, letter,
                      real                                        ? argument.real
                      : argument.kind == FormatArgument::Unsigned ? double(uint64_t(argument.integer))
-                                                                 : double(whole),
+                                                                 : double(integer),
                      result);
     }
     case L'u': case L'x': case L'X': case L'o': {
         const char letters[]{'l', 'l', char(insert.letter), 0};
-        if (small) return print(insert, letters + 2, uint32_t(whole), result);
-        return print(insert, letters, static_cast<unsigned long long>(whole), result);
+        if (is32Bit) return print(insert, letters + 2, uint32_t(integer), result);
+        return print(insert, letters, static_cast<unsigned long long>(integer), result);
     }
-    case L'c': case L'C': return pad(insert, std::wstring(1, wchar_t(argument.size == 1 ? whole & 0xFF : whole)), result);
+    case L'c': case L'C': return pad(insert, std::wstring(1, wchar_t(argument.size == 1 ? integer & 0xFF : integer)), result);
     case L'p': {
         wchar_t digits[17];
-        std::swprintf(digits, 17, L"%016llX", static_cast<unsigned long long>(whole));
+        std::swprintf(digits, 17, L"%016llX", static_cast<unsigned long long>(integer));
         return pad(insert, digits, result);
     }
     case L'n': return;  // would write into the caller's memory
@@ -128,7 +128,7 @@ void writeInsert(const FormatInsert& insert, const FormatArgument& argument, std
         if (argument.kind == FormatArgument::Unsigned)
             return print(insert, "llu", static_cast<unsigned long long>(argument.integer), result);
         [[fallthrough]];
-    default: return print(insert, "lld", static_cast<long long>(whole), result);
+    default: return print(insert, "lld", static_cast<long long>(integer), result);
     }
 }
 
@@ -176,25 +176,25 @@ bool nextInsert(const wchar_t*& format, FormatRules rules, std::wstring& plain, 
 }
 
 std::vector<FormatArgument> listedArguments(const wchar_t* format, FormatRules rules, va_list arguments) {
-    struct Wanted { FormatArgument::Kind kind = FormatArgument::Wide; uint8_t size = 8; };
-    std::vector<Wanted> wanted;
+    struct ArgumentType { FormatArgument::Kind kind = FormatArgument::Wide; uint8_t size = 8; };
+    std::vector<ArgumentType> argumentTypes;
     std::wstring ignored;
     for (FormatInsert insert; nextInsert(format, rules, ignored, insert) && insert.letter;) {
-        if (insert.widthFromArgument) wanted.push_back({FormatArgument::Signed, 4});
-        if (insert.precisionFromArgument) wanted.push_back({FormatArgument::Signed, 4});
-        const size_t index = insert.number ? size_t(std::min(insert.number, 99)) - 1 : wanted.size();
-        if (index >= wanted.size()) wanted.resize(index + 1);
+        if (insert.widthFromArgument) argumentTypes.push_back({FormatArgument::Signed, 4});
+        if (insert.precisionFromArgument) argumentTypes.push_back({FormatArgument::Signed, 4});
+        const size_t index = insert.number ? size_t(std::min(insert.number, 99)) - 1 : argumentTypes.size();
+        if (index >= argumentTypes.size()) argumentTypes.resize(index + 1);
         const FormatArgument::Kind kind = kindOf(insert);
-        const bool number = kind == FormatArgument::Signed || kind == FormatArgument::Unsigned;
-        wanted[index] = {kind, uint8_t(number && insert.size != FormatInsert::Long64 ? 4 : 8)};
+        const bool isNumber = kind == FormatArgument::Signed || kind == FormatArgument::Unsigned;
+        argumentTypes[index] = {kind, uint8_t(isNumber && insert.size != FormatInsert::Long64 ? 4 : 8)};
     }
     std::vector<FormatArgument> list;
-    for (const Wanted& next : wanted) {
-        if (next.kind == FormatArgument::Real) list.emplace_back(va_arg(arguments, double));
-        else if (next.kind == FormatArgument::Wide) list.emplace_back(va_arg(arguments, const wchar_t*));
-        else if (next.kind == FormatArgument::Narrow) list.emplace_back(va_arg(arguments, const char*));
-        else if (next.kind == FormatArgument::Address) list.emplace_back(va_arg(arguments, const void*));
-        else if (next.size == 8) list.emplace_back(va_arg(arguments, int64_t));
+    for (const ArgumentType& type : argumentTypes) {
+        if (type.kind == FormatArgument::Real) list.emplace_back(va_arg(arguments, double));
+        else if (type.kind == FormatArgument::Wide) list.emplace_back(va_arg(arguments, const wchar_t*));
+        else if (type.kind == FormatArgument::Narrow) list.emplace_back(va_arg(arguments, const char*));
+        else if (type.kind == FormatArgument::Address) list.emplace_back(va_arg(arguments, const void*));
+        else if (type.size == 8) list.emplace_back(va_arg(arguments, int64_t));
         else list.emplace_back(va_arg(arguments, int32_t));
     }
     return list;
@@ -203,7 +203,7 @@ std::vector<FormatArgument> listedArguments(const wchar_t* format, FormatRules r
 bool formatText(const wchar_t* format, FormatRules rules, const FormatArgument* arguments, size_t count, std::wstring& result) {
     size_t next = 0;
     const auto fromArgument = [&](int32_t& value) {
-        value = next < count ? int32_t(std::clamp<int64_t>(wholeNumber(arguments[next]), -LargestWidth, LargestWidth)) : -1;
+        value = next < count ? int32_t(std::clamp<int64_t>(toInteger(arguments[next]), -LargestWidth, LargestWidth)) : -1;
         ++next;
     };
     for (FormatInsert insert;;) {

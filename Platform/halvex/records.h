@@ -69,23 +69,23 @@ public:
         std::move(buffer + index + 1, buffer + count, buffer + index);
         std::destroy_at(buffer + --count);
     }
-    void Reserve(int32_t room) {
-        if (room < 0) throw std::out_of_range("value outside of BaseArray bounds");
-        if (room <= capacity) return;
+    void Reserve(int32_t newCapacity) {
+        if (newCapacity < 0) throw std::out_of_range("value outside of BaseArray bounds");
+        if (newCapacity <= capacity) return;
         if (!owned) throw std::runtime_error(capacity == 0 ? "Reserved is less than elements" : "You do not own the buffer!");
         if constexpr (std::is_trivially_copyable_v<T>) {
-            void* larger = std::realloc(static_cast<void*>(buffer), size_t(room) * sizeof(T));
+            void* larger = std::realloc(static_cast<void*>(buffer), size_t(newCapacity) * sizeof(T));
             if (!larger) throw std::bad_alloc();
             buffer = static_cast<T*>(larger);
         } else {
-            T* larger = static_cast<T*>(std::malloc(size_t(room) * sizeof(T)));
+            T* larger = static_cast<T*>(std::malloc(size_t(newCapacity) * sizeof(T)));
             if (!larger) throw std::bad_alloc();
             std::uninitialized_move(begin(), end(), larger);
             std::destroy(begin(), end());
             std::free(static_cast<void*>(buffer));
             buffer = larger;
         }
-        capacity = room;
+        capacity = newCapacity;
     }
     void Resize(int32_t newCount) {  // new elements are zero or empty
         if (newCount < 0) throw std::out_of_range("value outside of BaseArray bounds");

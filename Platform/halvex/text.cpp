@@ -23,9 +23,9 @@ wchar_t decode(std::string_view bytes, size_t& position) {
         if ((byte(i) & 0xC0) != 0x80) { ++position; return wchar_t(first); }
         code = code << 6 | (byte(i) & 0x3F);
     }
-    const bool valid = length < 3 || (length == 3 ? code >= 0x800 && !isSurrogate(code) : code >= 0x10000 && code < 0x110000);
-    position += valid ? length : 1;
-    return wchar_t(valid ? code : first);
+    const bool isValid = length < 3 || (length == 3 ? code >= 0x800 && !isSurrogate(code) : code >= 0x10000 && code < 0x110000);
+    position += isValid ? length : 1;
+    return wchar_t(isValid ? code : first);
 }
 
 void encode(char32_t code, std::string& bytes) {
@@ -44,20 +44,20 @@ template <class Float> String shortest(Float value) {
     int exponent = 0;
     std::from_chars(text.data() + mark + (text[mark + 1] == '+' ? 2 : 1), text.data() + text.size(), exponent);
 
-    char plain[64];
+    char decimal[64];
     if (exponent >= -5 && exponent < 15)
-        return String(std::string(plain, std::to_chars(plain, std::end(plain), value, std::chars_format::fixed).ptr).c_str());
+        return String(std::string(decimal, std::to_chars(decimal, std::end(decimal), value, std::chars_format::fixed).ptr).c_str());
     return String((std::string(text.substr(0, mark)) + 'E' + std::string(text.substr(mark + 1))).c_str());
 }
 
 }
 
 locale_t plainLocale() {
-    static const locale_t plain = [] {
-        const locale_t ascii = newlocale(LC_ALL_MASK, "C", nullptr), all = newlocale(LC_CTYPE_MASK, "C.UTF-8", ascii);
-        return all ? all : ascii;
+    static const locale_t locale = [] {
+        const locale_t ascii = newlocale(LC_ALL_MASK, "C", nullptr), utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", ascii);
+        return utf8 ? utf8 : ascii;
     }();
-    return plain;
+    return locale;
 }
 
 String String816(std::string_view text) {
@@ -107,14 +107,14 @@ String FromUtf16(const char16_t* text, uint32_t length) {
 }
 
 String UTF8Util::UrlEncodeValue(const wchar_t* text) {
-    std::wstring encoded;
+    std::wstring result;
     for (const char byte : String816Helper::convert(text)) {
         const bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z')
                            || std::strchr("-_.~", byte);
-        if (plain) encoded += wchar_t(byte);
-        else encoded += {L'%', L"0123456789ABCDEF"[uint8_t(byte) >> 4], L"0123456789ABCDEF"[byte & 15]};
+        if (plain) result += wchar_t(byte);
+        else result += {L'%', L"0123456789ABCDEF"[uint8_t(byte) >> 4], L"0123456789ABCDEF"[byte & 15]};
     }
-    return String(encoded);
+    return String(result);
 }
 
 wchar_t LowerCase(wchar_t character) {
@@ -168,12 +168,12 @@ bool ParseDouble(const wchar_t* text, double* value, const wchar_t** end) {
 double StringToValue(const wchar_t* text, wchar_t decimal, wchar_t grouping) {
     double value = 0;
     if ((!decimal || decimal == L'.') && !grouping) return ParseDouble(text, &value) ? value : 0;
-    std::wstring plain;
+    std::wstring number;
     for (; text && *text; ++text) {
         if (grouping && *text == grouping) continue;
-        plain += decimal && *text == decimal ? L'.' : *text;
+        number += decimal && *text == decimal ? L'.' : *text;
     }
-    return ParseDouble(plain.c_str(), &value) ? value : 0;
+    return ParseDouble(number.c_str(), &value) ? value : 0;
 }
 
 String ShortestText(double value) { return shortest(value); }

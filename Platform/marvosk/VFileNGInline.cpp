@@ -64,7 +64,7 @@ enum Error : int32_t {
     noFile = 2, noPath = 3, accessDenied = 5, notOpen = 6, seekFailed = 25, inUse = 32, diskFull = 39, fileExists = 80, cannotMake = 82
 };
 
-int32_t errorOf(int code, Error otherwise) {
+int32_t errorOf(int code, Error defaultError) {
     switch (code) {
         case ENOENT: return noFile;
         case ENOTDIR: return noPath;
@@ -74,7 +74,7 @@ int32_t errorOf(int code, Error otherwise) {
         case EWOULDBLOCK: return inUse;
         case ENOSPC: case EDQUOT: case EFBIG: return diskFull;
         case EEXIST: return fileExists;
-        default: return otherwise;
+        default: return defaultError;
     }
 }
 
@@ -84,13 +84,13 @@ struct VFileNGInline::State {
     String path;
     FileLock file;
     VSILFILE* remote = nullptr;  // "/vsi" paths, read only
-    ComPtr<ICloudFile> stored;  // opened by a cloud store, with the settings of that store
+    ComPtr<ICloudFile> cloud;  // opened by a cloud store, with the settings of that store
     int32_t mode = 0, error = 0;
     int32_t records = 0;
     int64_t end = 0;  // the position of the next record
 
-    bool isOpen() const { return file >= 0 || remote || stored; }
-    bool fail(Error otherwise) { error = errorOf(errno, otherwise); return false; }
+    bool isOpen() const { return file >= 0 || remote || cloud; }
+    bool fail(Error defaultError) { error = errorOf(errno, defaultError); return false; }
     int64_t size() const {
         struct stat info{};
         return fstat(file, &info) == 0 ? info.st_size : 0;
@@ -104,9 +104,9 @@ struct VFileNGInline::State {
     bool read(void* buffer, size_t size, int64_t position) {
         errno = 0;
         if (remote) return VSIFSeekL(remote, vsi_l_offset(position), SEEK_SET) == 0 && VSIFReadL(buffer, 1, size, remote) == size;
-        if (stored) {
+        if (cloud) {
             int32_t done = 0;
-            return size <= INT32_MAX && SUCCEEDED(stored->Seek(position, 0)) && SUCCEEDED(stored->Read(buffer, 1, int32_t(size), &done))
+            return size <= INT32_MAX && SUCCEEDED(cloud->Seek(position, 0)) && SUCCEEDED(cloud->Read(buffer, 1, int32_t(size), &done))
                    && size_t(done) == size;
         }
         for (auto* to = static_cast<uint8_t*>(buffer); size > 0;) {
@@ -155,13 +155,13 @@ struct VFileNGInline::State {
         return true;
     }
 
-    bool openLocal(const std::string& name, int32_t asked) {
+    bool openLocal(const std::string& name, int32_t requestedMode) {
         for (;;) {
             errno = 0;
-            file = FileLock(::open(name.c_str(), (asked ? O_RDWR : O_RDONLY) | O_CLOEXEC));
+            file = FileLock(::open(name.c_str(), (requestedMode ? O_RDWR : O_RDONLY) | O_CLOEXEC));
             if (file < 0) return fail(notOpen);
-            if (asked && !TakeLock(file, LOCK_EX | LOCK_NB)) return fail(inUse);
-            if (!asked || hasName()) return true;
+            if (requestedMode && !TakeLock(file, LOCK_EX | LOCK_NB)) return fail(inUse);
+            if (!requestedMode || hasName()) return true;
             // compacted between the two calls: changes to the old file would be lost
         }
     }
@@ -169,12 +169,12 @@ struct VFileNGInline::State {
     // Readers switch to the new file if a bundle was compacted or recreated. While no file has that name, they keep the old one.
     void follow() {
         if (file < 0 || mode != 0 || hasName()) return;
-        State fresh;
-        if (fresh.openLocal(HostPath(path), 0) && fresh.load()) {
-            std::swap(file, fresh.file);
-            records = fresh.records;
+        State newState;
+        if (newState.openLocal(HostPath(path), 0) && newState.load()) {
+            std::swap(file, newState.file);
+            records = newState.records;
         }
-        fresh.close();
+        newState.close();
     }
 
     bool find(int32_t number, Pair& pair) {
@@ -193,8 +193,8 @@ struct VFileNGInline::State {
         bytes.clear();
         Pair pair;
         if (!find(number, pair)) return false;
-        for (const int which : {pair.newest, 1 - pair.newest}) {
-            const Slot& slot = pair.slots[which];
+        for (const int index : {pair.newest, 1 - pair.newest}) {
+            const Slot& slot = pair.slots[index];
             if (slot.sequence == 0) break;
             bytes.clear();
             if (slot.length == 0) return true;
@@ -210,9 +210,9 @@ struct VFileNGInline::State {
     bool store(int32_t number, const void* bytes, uint32_t length) {
         Pair pair;
         if (!find(number, pair)) { error = writeFailed; return false; }
-        const Slot made{uint64_t(end), length, pair.slots[pair.newest].sequence + 1, length ? checksum(bytes, length) : 0};
+        const Slot newSlot{uint64_t(end), length, pair.slots[pair.newest].sequence + 1, length ? checksum(bytes, length) : 0};
         uint8_t encoded[slotBytes];
-        encode(made, encoded);
+        encode(newSlot, encoded);
         if (length && !write(bytes, length, end)) {
             if (ftruncate(file, end) != 0) end = lseek(file, 0, SEEK_END);
             return false;
@@ -226,7 +226,7 @@ struct VFileNGInline::State {
         file = FileLock();
         if (remote) VSIFCloseL(remote);
         remote = nullptr;
-        stored.reset();
+        cloud.reset();
         records = 0;
     }
 };
@@ -260,17 +260,17 @@ bool VFileNGInline::Open(int32_t mode, bool) {
         if (!file.openLocal(name, mode)) { file.close(); return false; }
     }
     file.mode = mode ? 1 : 0;
-    const bool opened = file.load();
-    if (!opened) file.close();
-    return opened;
+    const bool isLoaded = file.load();
+    if (!isLoaded) file.close();
+    return isLoaded;
 }
 
-bool VFileNGInline::Open(ICloudFile* opened) {
+bool VFileNGInline::Open(ICloudFile* file) {
     state->close();
     state->error = 0;
     state->mode = 0;
-    if (!opened) { state->error = notOpen; return false; }
-    state->stored = opened;
+    if (!file) { state->error = notOpen; return false; }
+    state->cloud = file;
     if (state->load()) return true;
     state->close();
     return false;
@@ -313,10 +313,10 @@ bool VFileNGInline::CompactFile(bool) {
     old.error = 0;
     if (!old.isOpen()) { old.error = notOpen; return false; }
     if (old.mode != 1) { old.error = accessDenied; return false; }
-    const std::string name = HostPath(old.path), beside = name + ".new";
+    const std::string name = HostPath(old.path), newPath = name + ".new";
     State compact;
-    unlink(beside.c_str());  // a link there would be followed
-    bool done = compact.make(beside, old.records, O_EXCL);
+    unlink(newPath.c_str());  // a link there would be followed
+    bool done = compact.make(newPath, old.records, O_EXCL);
     std::vector<uint8_t> bytes;
     for (int32_t number = 1; done && number <= old.records; ++number) {
         if (!old.readWhole(number, bytes)) {  // a damaged record is not discarded silently
@@ -324,11 +324,11 @@ bool VFileNGInline::CompactFile(bool) {
             done = false;
         } else if (!bytes.empty()) done = compact.store(number, bytes.data(), uint32_t(bytes.size()));
     }
-    done = done && (fsync(compact.file) == 0 || compact.fail(writeFailed)) && (RenameOver(beside, name) || compact.fail(writeFailed));
+    done = done && (fsync(compact.file) == 0 || compact.fail(writeFailed)) && (RenameOver(newPath, name) || compact.fail(writeFailed));
     if (!done) {
         if (!old.error) old.error = compact.error;
         compact.close();
-        unlink(beside.c_str());
+        unlink(newPath.c_str());
         return false;
     }
     old.close();

@@ -79,8 +79,8 @@ BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc) {
 int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date) {
     if (time->wYear < 100 || time->wYear > 9999 || !isDate(*time) || !isTime(*time)) return 0;
     const int64_t days = (sys_days(year(time->wYear) / time->wMonth / time->wDay) - DayZero).count();
-    const double part = double(time->wHour * 3600 + time->wMinute * 60 + time->wSecond) / double(SecondsPerDay);
-    *date = days < 0 ? double(days) - part : double(days) + part;
+    const double fraction = double(time->wHour * 3600 + time->wMinute * 60 + time->wSecond) / double(SecondsPerDay);
+    *date = days < 0 ? double(days) - fraction : double(days) + fraction;
     return 1;
 }
 
@@ -124,31 +124,31 @@ String FormatTime(const SYSTEMTIME& time) {
 }
 
 bool ParseDate(const wchar_t* text, double* date) {
-    const std::string plain = String(text).Trim().ToUtf8();
+    const std::string source = String(text).Trim().ToUtf8();
     SYSTEMTIME time{};
-    const char* rest = plain.c_str();
+    const char* rest = source.c_str();
     unsigned a = 0, b = 0, c = 0;
     int length = 0;
-    const bool american = std::sscanf(rest, "%4u/%2u/%4u%n", &a, &b, &c, &length) == 3;
-    const bool dashed = !american && std::sscanf(rest, "%4u-%2u-%2u%n", &a, &b, &c, &length) == 3;
-    if (american || dashed) {
-        time.wYear = uint16_t(american ? c : a);
-        time.wMonth = uint16_t(american ? a : b);
-        time.wDay = uint16_t(american ? b : c);
+    const bool isAmerican = std::sscanf(rest, "%4u/%2u/%4u%n", &a, &b, &c, &length) == 3;
+    const bool isDashed = !isAmerican && std::sscanf(rest, "%4u-%2u-%2u%n", &a, &b, &c, &length) == 3;
+    if (isAmerican || isDashed) {
+        time.wYear = uint16_t(isAmerican ? c : a);
+        time.wMonth = uint16_t(isAmerican ? a : b);
+        time.wDay = uint16_t(isAmerican ? b : c);
         rest += length;
-        if (*rest == 'T' && dashed) ++rest;
+        if (*rest == 'T' && isDashed) ++rest;
         while (*rest == ' ') ++rest;
     } else time = dateOf(DayZero);
 
-    if (*rest || !(american || dashed)) {
+    if (*rest || !(isAmerican || isDashed)) {
         unsigned hour = 0, minute = 0, second = 0;
         if (std::sscanf(rest, "%2u:%2u%n", &hour, &minute, &length) != 2) return false;
         rest += length;
         if (std::sscanf(rest, ":%2u%n", &second, &length) == 1) rest += length;
         while (*rest == ' ') ++rest;
-        const std::string half = rest;
-        const bool am = half == "AM" || half == "am", pm = half == "PM" || half == "pm";
-        if ((!half.empty() && !am && !pm) || ((am || pm) && (hour < 1 || hour > 12))) return false;
+        const std::string suffix = rest;
+        const bool am = suffix == "AM" || suffix == "am", pm = suffix == "PM" || suffix == "pm";
+        if ((!suffix.empty() && !am && !pm) || ((am || pm) && (hour < 1 || hour > 12))) return false;
         time.wHour = uint16_t(am || pm ? hour % 12 + (pm ? 12 : 0) : hour);
         time.wMinute = uint16_t(minute);
         time.wSecond = uint16_t(second);

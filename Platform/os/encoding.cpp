@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-std::string recoded(std::string_view text, const char* from, const char* to) {
+std::string recode(std::string_view text, const char* from, const char* to) {
     if (!*from || !*to || std::all_of(text.begin(), text.end(), [](char letter) { return uint8_t(letter) < 0x80; }))  // nearly all texts
         return std::string(text);
     const QuietErrors quiet;
@@ -20,13 +20,13 @@ std::string recoded(std::string_view text, const char* from, const char* to) {
 
 }
 
-std::string fromEncoding(std::string_view text, const std::string& encoding) { return recoded(text, encoding.c_str(), CPL_ENC_UTF8); }
+std::string fromEncoding(std::string_view text, const std::string& encoding) { return recode(text, encoding.c_str(), CPL_ENC_UTF8); }
 
 bool toEncoding(std::string_view utf8, const std::string& encoding, std::string& text) {
-    std::string result = recoded(utf8, CPL_ENC_UTF8, encoding.c_str());
-    const bool isWhole = fromEncoding(result, encoding) == utf8;  // utf8 may refer to `text`
+    std::string result = recode(utf8, CPL_ENC_UTF8, encoding.c_str());
+    const bool isLossless = fromEncoding(result, encoding) == utf8;  // utf8 may refer to `text`
     text = std::move(result);
-    return isWhole;
+    return isLossless;
 }
 
 }

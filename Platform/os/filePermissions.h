@@ -15,8 +15,8 @@ void CopyPermissions(int file, const std::string& model);  // open in any mode
 // owner and, if the source's group may read the source, to the copy's group; for a symbolic link only if both groups are the same.
 void CreateWithPermissionsOf(const std::string& file, const std::string& source);
 
-// Renames `fresh` to `old`, and gives it the permissions of the replaced file. On failure returns false, with the reason in errno; EACCES
+// Renames `from` to `to`, and gives it the permissions of the replaced file. On failure returns false, with the reason in errno; EACCES
 // also if the old file is not readable, since the new one would lack its content.
-bool RenameOver(const std::string& fresh, const std::string& old);
+bool RenameOver(const std::string& from, const std::string& to);
 
 }

@@ -35,15 +35,15 @@ bool isLockHeld(int file) {
 int64_t ticksOf(const FILETIME& time) { return int64_t(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime); }
 
 // -1 with errno on failure. Neither opens nor truncates a lock file that a process holds.
-int openFree(const std::string& path, int flags) {
+int openUnlocked(const std::string& path, int flags) {
     const int file = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC | O_NONBLOCK, 0666);
     if (file < 0) return -1;
     struct stat status;
-    const bool folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
+    const bool isFolder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
     // Empty files are not truncated: a truncated file is written to disk as soon as it is closed.
-    const bool toEmpty = flags & O_TRUNC && S_ISREG(status.st_mode) && status.st_size > 0;
-    if (folder || isLockHeld(file) || (toEmpty && ftruncate(file, 0) != 0)) {
-        const int error = folder ? EISDIR : errno == EWOULDBLOCK ? EACCES : errno;
+    const bool truncates = flags & O_TRUNC && S_ISREG(status.st_mode) && status.st_size > 0;
+    if (isFolder || isLockHeld(file) || (truncates && ftruncate(file, 0) != 0)) {
+        const int error = isFolder ? EISDIR : errno == EWOULDBLOCK ? EACCES : errno;
         close(file);
         errno = error;
         return -1;
@@ -53,7 +53,7 @@ int openFree(const std::string& path, int flags) {
 }
 
 FILE* openStream(const std::string& path, int flags, const char* mode) {
-    const int file = openFree(path, flags);
+    const int file = openUnlocked(path, flags);
     FILE* stream = file < 0 ? nullptr : fdopen(file, mode);
     if (file >= 0 && !stream) close(file);
     return stream;
@@ -78,11 +78,11 @@ int64_t FileSystemPath::GetLastWriteTime() const {
 File::File(const wchar_t* path) : path(path) {}
 File::~File() { Close(); }
 
-bool File::open(int flags, const char* mode, int32_t opened, bool deleted) {
+bool File::open(int flags, const char* mode, int32_t accessMode, bool deleteOnClose) {
     Close();
     stream = openStream(flags & (O_TRUNC | O_EXCL) ? ExactHostPath(path) : HostPath(path), flags, mode);
-    access = stream ? opened : 0;
-    deletedOnClose = stream && deleted;
+    access = stream ? accessMode : 0;
+    deletedOnClose = stream && deleteOnClose;
     return stream;
 }
 
@@ -135,15 +135,15 @@ bool File::Reserve(int64_t length) {
 
 bool File::Close() {
     if (!stream) return true;
-    bool written = fflush(stream) == 0;
+    bool isWritten = fflush(stream) == 0;
     struct stat status;
     // frees the reserved space that was not needed
-    if (std::exchange(reserved, false) && fstat(fileno(stream), &status) == 0) written &= ftruncate(fileno(stream), status.st_size) == 0;
-    written &= fclose(std::exchange(stream, nullptr)) == 0;
+    if (std::exchange(reserved, false) && fstat(fileno(stream), &status) == 0) isWritten &= ftruncate(fileno(stream), status.st_size) == 0;
+    isWritten &= fclose(std::exchange(stream, nullptr)) == 0;
     access = 0;
     last = Nothing;
     if (std::exchange(deletedOnClose, false)) unlink(HostPath(path).c_str());
-    return written;
+    return isWritten;
 }
 
 int32_t File::Delete() {
@@ -178,17 +178,17 @@ bool CreateDirectoryW(const wchar_t* path) { return path && *path && mkdir(Exact
 
 bool DeleteFileW(const wchar_t* path) {
     const std::string host = ExactHostPath(path);
-    struct stat named;
-    if (host.empty() || lstat(host.c_str(), &named) != 0 || S_ISDIR(named.st_mode)) return false;
-    if (!S_ISREG(named.st_mode) || named.st_size != 0) return unlink(host.c_str()) == 0;
+    struct stat pathStat;
+    if (host.empty() || lstat(host.c_str(), &pathStat) != 0 || S_ISDIR(pathStat.st_mode)) return false;
+    if (!S_ISREG(pathStat.st_mode) || pathStat.st_size != 0) return unlink(host.c_str()) == 0;
 
     const FileLock file(host, LOCK_EX, O_NOFOLLOW);
     if (file < 0) return unlink(host.c_str()) == 0;
     for (int attempt = 0; attempt < 4; ++attempt) {
         if (!TakeLock(file, LOCK_EX | LOCK_NB)) { Sleep(1); continue; }
-        struct stat opened;
-        fstat(file, &opened);
-        const bool isThere = lstat(host.c_str(), &named) == 0 && sameFile(named, opened);  // otherwise another process was faster
+        struct stat fileStat;
+        fstat(file, &fileStat);
+        const bool isThere = lstat(host.c_str(), &pathStat) == 0 && sameFile(pathStat, fileStat);  // otherwise another process was faster
         return isThere && unlink(host.c_str()) == 0;
     }
     return false;
@@ -204,16 +204,16 @@ bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
     std::error_code error;
     if (!fs::is_regular_file(source, error) || fs::is_directory(target, error) || (failIfExists && fs::exists(target, error))) return false;
     if (fs::equivalent(source, target, error)) return false;
-    const std::string temporary = HostPath(GenerateFileName(FileSystemPath(to).GetPath(false), L".copy", L""));
+    const std::string temporaryPath = HostPath(GenerateFileName(FileSystemPath(to).GetPath(false), L".copy", L""));
     error.clear();
-    fs::copy_file(source, temporary, error);
-    if (!error) fs::last_write_time(temporary, fs::last_write_time(source, error), error);
+    fs::copy_file(source, temporaryPath, error);
+    if (!error) fs::last_write_time(temporaryPath, fs::last_write_time(source, error), error);
     if (!error && failIfExists) {
-        fs::create_hard_link(temporary, target, error);  // fails if the target was created in the meantime, and on disks without links
-        if (error && MoveFileW(String816(temporary), to)) error.clear();
-    } else if (!error) fs::rename(temporary, target, error);
+        fs::create_hard_link(temporaryPath, target, error);  // fails if the target was created in the meantime, and on disks without links
+        if (error && MoveFileW(String816(temporaryPath), to)) error.clear();
+    } else if (!error) fs::rename(temporaryPath, target, error);
     std::error_code ignored;
-    fs::remove(temporary, ignored);
+    fs::remove(temporaryPath, ignored);
     return !error;
 }
 
@@ -230,8 +230,8 @@ uint32_t GetFileAttributesW(const wchar_t* path) {
     struct stat status;
     if (host.empty() || stat(host.c_str(), &status) != 0 || access(host.c_str(), R_OK) != 0) return INVALID_FILE_ATTRIBUTES;
     const String name = FileSystemPath(path).GetFile();
-    const bool hidden = name[0] == L'.' && name != L"." && name != L"..";
-    const uint32_t attributes = (hidden ? attributeHidden : 0) | (S_ISDIR(status.st_mode) ? attributeFolder : 0);
+    const bool isHidden = name[0] == L'.' && name != L"." && name != L"..";
+    const uint32_t attributes = (isHidden ? attributeHidden : 0) | (S_ISDIR(status.st_mode) ? attributeFolder : 0);
     return attributes ? attributes : attributeFile;
 }
 
@@ -244,11 +244,11 @@ bool SetCurrentDirectoryW(const wchar_t* path) { return chdir(HostPath(path).c_s
 
 FILE* OpenFile(const wchar_t* path, const char* mode) {
     if (!path || !mode) { errno = EINVAL; return nullptr; }
-    const bool both = std::strchr(mode, '+');
-    const int access = both ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
+    const bool isUpdate = std::strchr(mode, '+');
+    const int access = isUpdate ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
     const int create = *mode == 'r' ? 0 : O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC) | (std::strchr(mode, 'x') ? O_EXCL : 0);
-    const char plain[]{*mode, 'b', both ? '+' : '\0', '\0'};
-    return openStream(create & (O_TRUNC | O_EXCL) ? ExactHostPath(path) : HostPath(path), access | create, plain);
+    const char binaryMode[]{*mode, 'b', isUpdate ? '+' : '\0', '\0'};
+    return openStream(create & (O_TRUNC | O_EXCL) ? ExactHostPath(path) : HostPath(path), access | create, binaryMode);
 }
 
 DirectoryCursor::~DirectoryCursor() = default;
@@ -284,13 +284,13 @@ bool DirectoryCursor::Open(const wchar_t* path) {
     text.AppendFile(L"");
     folder = text.Text();
 
-    std::vector<struct stat> passed;  // every folder of the path
-    const fs::path way = fs::absolute(host);
-    fs::path step;
-    for (const fs::path& component : way) {
-        step /= component;
+    std::vector<struct stat> pathFolders;  // every folder of the path
+    const fs::path absolutePath = fs::absolute(host);
+    fs::path prefix;
+    for (const fs::path& component : absolutePath) {
+        prefix /= component;
         struct stat status;
-        if (stat(step.c_str(), &status) == 0) passed.push_back(status);
+        if (stat(prefix.c_str(), &status) == 0) pathFolders.push_back(status);
     }
     while (const dirent* entry = readdir(list)) {
         bool directory = entry->d_type == DT_DIR, system = !directory && entry->d_type != DT_REG;
@@ -300,7 +300,7 @@ bool DirectoryCursor::Open(const wchar_t* path) {
             directory = found && S_ISDIR(status.st_mode);
             system = found && !directory && !S_ISREG(status.st_mode);
             const auto same = [&](const struct stat& other) { return sameFile(other, status); };
-            if (directory && entry->d_type == DT_LNK && std::any_of(passed.begin(), passed.end(), same)) continue;
+            if (directory && entry->d_type == DT_LNK && std::any_of(pathFolders.begin(), pathFolders.end(), same)) continue;
         }
         entries.push_back({String816(entry->d_name), directory, system});
     }
@@ -338,9 +338,9 @@ HANDLE CreateLockFile(const wchar_t* path) {
     const std::string host = HostPath(path);
     for (;;) {
         FileLock file(open(host.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-        struct stat opened, named;
-        if (file < 0 || !TakeLock(file, LOCK_EX) || fstat(file, &opened) != 0) return nullptr;
-        if (stat(host.c_str(), &named) == 0 && sameFile(opened, named)) return new FileLock(std::move(file));
+        struct stat fileStat, pathStat;
+        if (file < 0 || !TakeLock(file, LOCK_EX) || fstat(file, &fileStat) != 0) return nullptr;
+        if (stat(host.c_str(), &pathStat) == 0 && sameFile(fileStat, pathStat)) return new FileLock(std::move(file));
         // deleted before it was locked
     }
 }

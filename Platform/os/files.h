@@ -53,7 +53,7 @@ public:
     File(const File&) = delete;
     File& operator=(const File&) = delete;
 private:
-    bool open(int flags, const char* mode, int32_t opened, bool deleted);
+    bool open(int flags, const char* mode, int32_t accessMode, bool deleteOnClose);
 
     String path;
     FILE* stream = nullptr;

@@ -16,9 +16,9 @@ inline namespace tessarin {
 static link_map* entryOf(HMODULE module) { return reinterpret_cast<link_map*>(module); }
 
 HMODULE ModuleOf(const void* address) {
-    Dl_info found;
+    Dl_info info;
     void* entry = nullptr;
-    return dladdr1(address, &found, &entry, RTLD_DL_LINKMAP) ? static_cast<HMODULE>(entry) : nullptr;
+    return dladdr1(address, &info, &entry, RTLD_DL_LINKMAP) ? static_cast<HMODULE>(entry) : nullptr;
 }
 
 String GetModuleFileNameW(HMODULE module) {
@@ -91,10 +91,10 @@ bool LoadStringW(HMODULE module, uint32_t id, String& text) {
             if (resource.id == id) { text = resource.text; return true; }
         }
     }
-    const auto language = resources().localized.find(module);
-    if (language == resources().localized.end()) return false;
-    const auto found = language->second.find(id);
-    if (found == language->second.end()) return false;
+    const auto entry = resources().localized.find(module);
+    if (entry == resources().localized.end()) return false;
+    const auto found = entry->second.find(id);
+    if (found == entry->second.end()) return false;
     text = found->second;
     return true;
 }

@@ -438,12 +438,12 @@ TEST(Dates, GoThereAndBack) {
 
 TEST(Modules, FindTheirTextsAndFunctions) {
     static constexpr StringResource table[]{{7, L"seven"}};
-    const HMODULE own = ModuleOf(table);
-    ASSERT_TRUE(own);
-    EXPECT_TRUE(FileSystemPath(GetModuleFileNameW(own)).IsFile());
-    RegisterStringResources(own, table);
+    const HMODULE module = ModuleOf(table);
+    ASSERT_TRUE(module);
+    EXPECT_TRUE(FileSystemPath(GetModuleFileNameW(module)).IsFile());
+    RegisterStringResources(module, table);
     String text;
-    EXPECT_TRUE(text.LoadStringW(own, 7) && text == L"seven" && !text.LoadStringW(own, 8) && text == L"seven");
+    EXPECT_TRUE(text.LoadStringW(module, 7) && text == L"seven" && !text.LoadStringW(module, 8) && text == L"seven");
     EXPECT_EQ(LoadLibraryW(L"Qelmlib.dll"), nullptr);
     EXPECT_NE(GetProcAddress(ModuleOf(reinterpret_cast<void*>(&GetTickCount)), "sqlite3_open"), nullptr);
 }

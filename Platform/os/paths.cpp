@@ -46,8 +46,8 @@ size_t rootLength(const std::wstring& path) {
 size_t extensionStart(const std::wstring& path) {
     const size_t file = lastSeparator(path) == std::wstring::npos ? 0 : lastSeparator(path) + 1;
     const size_t dot = path.rfind(L'.');
-    const bool dots = path.compare(file, std::wstring::npos, L".") == 0 || path.compare(file, std::wstring::npos, L"..") == 0;
-    return dot == std::wstring::npos || dot < file || dots ? path.length() : dot;
+    const bool isDots = path.compare(file, std::wstring::npos, L".") == 0 || path.compare(file, std::wstring::npos, L"..") == 0;
+    return dot == std::wstring::npos || dot < file || isDots ? path.length() : dot;
 }
 
 wchar_t separatorOf(const std::wstring& path) {
@@ -56,11 +56,11 @@ wchar_t separatorOf(const std::wstring& path) {
 }
 
 // Without "." and "..", and with single separators. A ".." that would leave the root stays in a relative path and is dropped in others.
-std::wstring normalized(const std::wstring& path, bool& leftRoot) {
+std::wstring normalize(const std::wstring& path, bool& leavesRoot) {
     const size_t root = rootLength(path);
     std::wstring result = path.substr(0, root);
     std::vector<size_t> starts;  // of the components kept, in result
-    leftRoot = false;
+    leavesRoot = false;
     for (size_t at = root; at < path.length();) {
         at = skipSeparators(path, at);
         const size_t end = endOfComponent(path, at);
@@ -75,7 +75,7 @@ std::wstring normalized(const std::wstring& path, bool& leftRoot) {
             result.resize(starts.back());
             starts.pop_back();
         } else {
-            leftRoot = true;
+            leavesRoot = true;
             if (root == 0) result += component + separator;
         }
     }
@@ -88,7 +88,7 @@ String fromEnvironment(const char* name) {
     return value && *value ? String816(value) : String();
 }
 
-std::wstring slashed(const wchar_t* path) {
+std::wstring withSlashes(const wchar_t* path) {
     std::wstring result = path ? path : L"";
     std::replace(result.begin(), result.end(), L'\\', L'/');
     return result;
@@ -172,15 +172,15 @@ void FileSystemPath::Append(const FileSystemPath& other) {
 }
 
 void FileSystemPath::Normalize() {
-    bool leftRoot = false;
-    path = String(normalized(std::wstring(path), leftRoot));
+    bool leavesRoot = false;
+    path = String(normalize(std::wstring(path), leavesRoot));
 }
 
 void FileSystemPath::Clear() { path = L""; }
 bool FileSystemPath::IsEmpty() const { return path.IsEmpty(); }
 
 static std::string hostPath(const wchar_t* text, bool anyLetterCase) {
-    const std::wstring wide = slashed(text);
+    const std::wstring wide = withSlashes(text);
     const std::string path = String816Helper::convert(wide.c_str());
     if (path.empty() || exists(path)) return path;
 
@@ -194,18 +194,18 @@ static std::string hostPath(const wchar_t* text, bool anyLetterCase) {
     }
     const bool mayBeBytes = std::any_of(wide.begin(), wide.end(), [](wchar_t c) { return c >= 0x80 && c <= 0xFF; });
     if (!mayBeBytes) return path;
-    std::string found;
+    std::string result;
     for (size_t at = 0; at < wide.length();) {
         const size_t start = skipSeparators(wide, at), end = endOfComponent(wide, start);
         const std::wstring name = wide.substr(start, end - start);
-        std::string next = String816Helper::convert(name.c_str());
-        found.append(start - at, '/');
-        if (!exists(found + next)) next = entryReadAs(found, name);
-        if (next.empty()) return found + String816Helper::convert(wide.c_str() + start);  // the rest is new
-        found += next;
+        std::string component = String816Helper::convert(name.c_str());
+        result.append(start - at, '/');
+        if (!exists(result + component)) component = entryReadAs(result, name);
+        if (component.empty()) return result + String816Helper::convert(wide.c_str() + start);  // the rest is new
+        result += component;
         at = end;
     }
-    return found;
+    return result;
 }
 
 std::string HostPath(const wchar_t* path) { return hostPath(path, true); }
@@ -220,7 +220,7 @@ bool PathIsUNCW(const wchar_t* path) {
 }
 
 bool PathIsSameRootW(const wchar_t* a, const wchar_t* b) {
-    const std::wstring left = slashed(a), right = slashed(b);
+    const std::wstring left = withSlashes(a), right = withSlashes(b);
     const auto root = [](const std::wstring& path) {
         size_t length = rootLength(path);
         if (length > 1 && path[length - 1] == L'/') --length;
@@ -230,17 +230,17 @@ bool PathIsSameRootW(const wchar_t* a, const wchar_t* b) {
 }
 
 bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path) {
-    String start(slashed(folder)), whole(slashed(path));
-    if (start.IsEmpty()) return false;
-    if (!PathIsRelativeW(start) && start[0] != L'/') { start.MakeLower(); whole.MakeLower(); }  // drives are case-insensitive
-    if (whole.Left(start.Length()) != start) return false;
-    return whole.Length() == start.Length() || whole[start.Length()] == L'/' || start[start.Length() - 1] == L'/';
+    String prefix(withSlashes(folder)), fullPath(withSlashes(path));
+    if (prefix.IsEmpty()) return false;
+    if (!PathIsRelativeW(prefix) && prefix[0] != L'/') { prefix.MakeLower(); fullPath.MakeLower(); }  // drives are case-insensitive
+    if (fullPath.Left(prefix.Length()) != prefix) return false;
+    return fullPath.Length() == prefix.Length() || fullPath[prefix.Length()] == L'/' || prefix[prefix.Length() - 1] == L'/';
 }
 
 bool PathCanonicalizeW(String& canonical, const wchar_t* path) {
-    bool leftRoot = false;
-    const std::wstring result = normalized(path ? path : L"", leftRoot);
-    if (leftRoot) return false;
+    bool leavesRoot = false;
+    const std::wstring result = normalize(path ? path : L"", leavesRoot);
+    if (leavesRoot) return false;
     canonical = String(result);
     return true;
 }
@@ -290,8 +290,8 @@ String GetLocalAppDataPath() {
 }
 
 String GetInstallationPath() {
-    const String named = fromEnvironment("NORV_INSTALL");
-    if (!named.IsEmpty()) return named;
+    const String folder = fromEnvironment("NORV_INSTALL");
+    if (!folder.IsEmpty()) return folder;
     std::error_code ignored;
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", ignored);
     return String816((program.parent_path().parent_path() / "share/norv").native());

@@ -89,29 +89,29 @@ bool Process::Start(const wchar_t* commandLine) {
     for (std::string& part : parts) arguments.push_back(part.data());
     arguments.push_back(nullptr);
 
-    std::string answerName = "NORV_EXIT_CODE=" + std::to_string(AnswerDescriptor);
+    std::string exitCodeVariable = "NORV_EXIT_CODE=" + std::to_string(AnswerDescriptor);
     std::vector<char*> variables;
     for (char** variable = environ; *variable; ++variable) {
-        if (std::strncmp(*variable, answerName.data(), answerName.find('=') + 1) != 0) variables.push_back(*variable);
+        if (std::strncmp(*variable, exitCodeVariable.data(), exitCodeVariable.find('=') + 1) != 0) variables.push_back(*variable);
     }
-    variables.push_back(answerName.data());
+    variables.push_back(exitCodeVariable.data());
     variables.push_back(nullptr);
 
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return false;
+    int pipeEnds[2];
+    if (pipe2(pipeEnds, O_CLOEXEC) != 0) return false;
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, ends[1], AnswerDescriptor);
+    posix_spawn_file_actions_adddup2(&actions, pipeEnds[1], AnswerDescriptor);
     posix_spawn_file_actions_addclosefrom_np(&actions, AnswerDescriptor + 1);
     const int failure = posix_spawnp(&child, arguments[0], &actions, nullptr, arguments.data(), variables.data());
     posix_spawn_file_actions_destroy(&actions);
-    close(ends[1]);
+    close(pipeEnds[1]);
     if (failure) {
-        close(ends[0]);
+        close(pipeEnds[0]);
         child = 0;
         return false;
     }
-    answer = ends[0];
+    answer = pipeEnds[0];
     fcntl(answer, F_SETFL, O_NONBLOCK);  // a grandchild may hold the other end open
     descriptor = int(syscall(SYS_pidfd_open, child, 0));
     return true;
@@ -124,10 +124,10 @@ bool Process::Wait(uint32_t milliseconds) {
     const int64_t pause = descriptor < 0 ? 5 : INT32_MAX;  // no descriptor: it ended at once, or the system gives none
     pollfd state{descriptor, POLLIN, 0};
     while (descriptor >= 0 || !hasEnded(child)) {
-        const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
-        const int ready = poll(&state, 1, int(std::clamp<int64_t>(left, 0, pause)));
-        if (ready > 0) break;
-        if (ready < 0 ? errno != EINTR : left <= 0) return false;
+        const int64_t remaining = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        const int pollResult = poll(&state, 1, int(std::clamp<int64_t>(remaining, 0, pause)));
+        if (pollResult > 0) break;
+        if (pollResult < 0 ? errno != EINTR : remaining <= 0) return false;
     }
     Collect();
     return true;

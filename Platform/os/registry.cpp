@@ -63,10 +63,10 @@ private:
     sqlite3_stmt* statement = nullptr;
 };
 
-String folded(const String& text) { return String(text).MakeLower(); }
+String fold(const String& text) { return String(text).MakeLower(); }
 
 bool hasKey(Database& database, const String& path) {
-    return path.IsEmpty() || Statement(database, "SELECT 1 FROM keys WHERE path = ?").text(1, folded(path)).row();
+    return path.IsEmpty() || Statement(database, "SELECT 1 FROM keys WHERE path = ?").text(1, fold(path)).row();
 }
 
 bool makeKey(Database& database, const String& path) {
@@ -75,7 +75,7 @@ bool makeKey(Database& database, const String& path) {
         end = path.Find(L'\\', end + 1);
         if (end < 0) end = path.Length();
         made = Statement(database, "INSERT OR IGNORE INTO keys (path, name) VALUES (?, ?)")
-                   .text(1, folded(path.Left(end)))
+                   .text(1, fold(path.Left(end)))
                    .text(2, path.Left(end))
                    .run();
     }
@@ -123,7 +123,7 @@ Database* openDatabase(bool machine) {
 // Strings are stored as UTF-8, including the nulls between and after them.
 bool isText(uint32_t type) { return type == REG_SZ || type == REG_EXPAND_SZ || type == REG_MULTI_SZ; }
 
-std::string stored(uint32_t type, const void* data, uint32_t size) {
+std::string encode(uint32_t type, const void* data, uint32_t size) {
     if (!isText(type)) return std::string(static_cast<const char*>(data), size);
     std::wstring text(size / sizeof(wchar_t), 0);
     std::memcpy(text.data(), data, text.size() * sizeof(wchar_t));
@@ -137,7 +137,7 @@ std::string stored(uint32_t type, const void* data, uint32_t size) {
     return result;
 }
 
-std::string restored(uint32_t type, const std::string& bytes) {
+std::string decode(uint32_t type, const std::string& bytes) {
     if (!isText(type)) return bytes;
     std::wstring text;
     for (size_t at = 0; at < bytes.size();) {
@@ -161,7 +161,7 @@ template <class Work> int32_t withKey(HKEY key, Work work) {
     return database && hasKey(*database, key->path) ? work(*database) : ERROR_FILE_NOT_FOUND;
 }
 
-String joined(HKEY parent, const wchar_t* path) {
+String childPath(HKEY parent, const wchar_t* path) {
     String result = parent->path;
     for (const String& part : DelimitedList(path, L"\\", false, true)) {
         if (!result.IsEmpty()) result += L'\\';
@@ -179,9 +179,9 @@ int32_t RegOpenKeyExW(HKEY parent, const wchar_t* path, uint32_t access, HKEY* k
     *key = nullptr;
     return withKey(parent, [&](Database& database) {
         const bool writes = access & 0x6;  // set a value, create a subkey
-        const String full = joined(parent, path);
-        if ((writes && !database.writable) || !hasKey(database, full)) return ERROR_FILE_NOT_FOUND;
-        *key = new RegistryKey{parent->machine, full};
+        const String keyPath = childPath(parent, path);
+        if ((writes && !database.writable) || !hasKey(database, keyPath)) return ERROR_FILE_NOT_FOUND;
+        *key = new RegistryKey{parent->machine, keyPath};
         return ERROR_SUCCESS;
     });
 }
@@ -190,26 +190,26 @@ int32_t RegCreateKeyExW(HKEY parent, const wchar_t* path, uint32_t, HKEY* key, u
     if (!key) return ERROR_FILE_NOT_FOUND;
     *key = nullptr;
     return withKey(parent, [&](Database& database) {
-        const String full = joined(parent, path);
-        const bool existed = hasKey(database, full);
-        if (!database.writable || (!existed && !makeKey(database, full))) return ERROR_FILE_NOT_FOUND;
+        const String keyPath = childPath(parent, path);
+        const bool existed = hasKey(database, keyPath);
+        if (!database.writable || (!existed && !makeKey(database, keyPath))) return ERROR_FILE_NOT_FOUND;
         if (disposition) *disposition = existed ? REG_OPENED_EXISTING_KEY : REG_CREATED_NEW_KEY;
-        *key = new RegistryKey{parent->machine, full};
+        *key = new RegistryKey{parent->machine, keyPath};
         return ERROR_SUCCESS;
     });
 }
 
 int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* data, uint32_t* size) {
     return withKey(key, [&](Database& database) {
-        Statement found(database, "SELECT type, data FROM entries WHERE key = ? AND folded = ?");
-        if (!found.text(1, folded(key->path)).text(2, folded(name)).row()) return ERROR_FILE_NOT_FOUND;
-        const uint32_t kind = uint32_t(found.number(0));
-        const std::string bytes = restored(kind, found.bytes(1));
+        Statement select(database, "SELECT type, data FROM entries WHERE key = ? AND folded = ?");
+        if (!select.text(1, fold(key->path)).text(2, fold(name)).row()) return ERROR_FILE_NOT_FOUND;
+        const uint32_t kind = uint32_t(select.number(0));
+        const std::string bytes = decode(kind, select.bytes(1));
         if (type) *type = kind;
         if (!size) return data ? ERROR_MORE_DATA : ERROR_SUCCESS;
-        const uint32_t room = std::exchange(*size, uint32_t(bytes.size()));
+        const uint32_t capacity = std::exchange(*size, uint32_t(bytes.size()));
         if (!data) return ERROR_SUCCESS;
-        if (room < bytes.size()) return ERROR_MORE_DATA;
+        if (capacity < bytes.size()) return ERROR_MORE_DATA;
         std::memcpy(data, bytes.data(), bytes.size());
         return ERROR_SUCCESS;
     });
@@ -218,10 +218,10 @@ int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* da
 int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void* data, uint32_t size) {
     return withKey(key, [&](Database& database) {
         if (!database.writable || (!data && size)) return ERROR_ACCESS_DENIED;
-        Statement put(database, "INSERT INTO entries (key, folded, name, type, data) VALUES (?, ?, ?, ?, ?)"
+        Statement insert(database, "INSERT INTO entries (key, folded, name, type, data) VALUES (?, ?, ?, ?, ?)"
                                 " ON CONFLICT (key, folded) DO UPDATE SET type = excluded.type, data = excluded.data");
         const String text = name ? name : L"";
-        return put.text(1, folded(key->path)).text(2, folded(text)).text(3, text).number(4, type).bytes(5, stored(type, data, size)).run()
+        return insert.text(1, fold(key->path)).text(2, fold(text)).text(3, text).number(4, type).bytes(5, encode(type, data, size)).run()
                    ? ERROR_SUCCESS
                    : ERROR_ACCESS_DENIED;
     });
@@ -230,7 +230,7 @@ int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void*
 int32_t RegDeleteValueW(HKEY key, const wchar_t* name) {
     return withKey(key, [&](Database& database) {
         if (!database.writable) return ERROR_ACCESS_DENIED;
-        if (!Statement(database, "DELETE FROM entries WHERE key = ? AND folded = ?").text(1, folded(key->path)).text(2, folded(name)).run())
+        if (!Statement(database, "DELETE FROM entries WHERE key = ? AND folded = ?").text(1, fold(key->path)).text(2, fold(name)).run())
             return ERROR_ACCESS_DENIED;
         return sqlite3_changes(database.connection) ? ERROR_SUCCESS : ERROR_FILE_NOT_FOUND;
     });
@@ -238,7 +238,7 @@ int32_t RegDeleteValueW(HKEY key, const wchar_t* name) {
 
 int32_t RegDeleteKeyW(HKEY key, const wchar_t* name) {
     return withKey(key, [&](Database& database) {
-        const String path = folded(joined(key, name));
+        const String path = fold(childPath(key, name));
         if (path.IsEmpty() || !hasKey(database, path)) return ERROR_FILE_NOT_FOUND;
         if (!database.writable) return ERROR_ACCESS_DENIED;
         // Keys below begin with the path and "\"; "]" is the next character.
@@ -253,9 +253,9 @@ int32_t RegDeleteKeyW(HKEY key, const wchar_t* name) {
 int32_t RegEnumValueW(HKEY key, uint32_t index, wchar_t* name, uint32_t* length) {
     if (!name || !length) return ERROR_MORE_DATA;
     return withKey(key, [&](Database& database) {
-        Statement found(database, "SELECT name FROM entries WHERE key = ? ORDER BY id LIMIT 1 OFFSET ?");
-        if (!found.text(1, folded(key->path)).number(2, index).row()) return ERROR_NO_MORE_ITEMS;
-        const String text = String816(found.bytes(0));
+        Statement select(database, "SELECT name FROM entries WHERE key = ? ORDER BY id LIMIT 1 OFFSET ?");
+        if (!select.text(1, fold(key->path)).number(2, index).row()) return ERROR_NO_MORE_ITEMS;
+        const String text = String816(select.bytes(0));
         if (*length <= uint32_t(text.Length())) return ERROR_MORE_DATA;
         std::wmemcpy(name, text, size_t(text.Length()) + 1);
         *length = uint32_t(text.Length());

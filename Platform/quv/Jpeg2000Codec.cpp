@@ -51,8 +51,8 @@ Stream openStream(Bytes& bytes, bool reading) {
         return count;
     });
     opj_stream_set_skip_function(stream.get(), [](OPJ_OFF_T count, void* user) -> OPJ_OFF_T {
-        auto& all = *static_cast<Bytes*>(user);
-        return seek(all, all.position + count) ? count : -1;
+        auto& buffer = *static_cast<Bytes*>(user);
+        return seek(buffer, buffer.position + count) ? count : -1;
     });
     opj_stream_set_seek_function(stream.get(), [](OPJ_OFF_T position, void* user) -> OPJ_BOOL {
         return seek(*static_cast<Bytes*>(user), position);

@@ -32,7 +32,7 @@ int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t qualit
     Errors errors;
     jpeg_compress_struct info{};
     info.err = errors.start();
-    unsigned char* volatile given = out;
+    unsigned char* volatile callerBuffer = out;
     unsigned char* target = out;
     unsigned long length = static_cast<unsigned long>(room);
     if (setjmp(errors.back)) {
@@ -54,7 +54,7 @@ int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t qualit
     }
     jpeg_finish_compress(&info);
     jpeg_destroy_compress(&info);
-    if (target == given) return int32_t(length);
+    if (target == callerBuffer) return int32_t(length);
     std::free(target);  // the result needed more than `room`
     return 0;
 }
@@ -70,9 +70,9 @@ bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, 
     jpeg_create_decompress(&info);
     jpeg_mem_src(&info, encoded, static_cast<unsigned long>(length));
     jpeg_read_header(&info, TRUE);
-    bool whole = info.num_components == picture.bands
+    bool valid = info.num_components == picture.bands
               && int64_t(info.image_width) * info.image_height == int64_t(picture.width) * picture.height;
-    if (whole) {
+    if (valid) {
         info.out_color_space = picture.bands == 3 ? JCS_RGB : JCS_GRAYSCALE;
         jpeg_start_decompress(&info);
         while (info.output_scanline < info.output_height) {
@@ -80,10 +80,10 @@ bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, 
             jpeg_read_scanlines(&info, &row, 1);
         }
         jpeg_finish_decompress(&info);
-        whole = info.err->num_warnings == 0;
+        valid = info.err->num_warnings == 0;
     }
     jpeg_destroy_decompress(&info);
-    return whole;
+    return valid;
 }
 
 }

@@ -66,15 +66,15 @@ void Pyramid::buildParts(int32_t sourceLevel) {
 
 void Pyramid::build(int32_t top, int32_t stop) {
     for (int32_t level = top + 1; level <= stop; ++level) {
-        const IntEnvelope below = topTile.getByLevel(level - 1 - top);
-        const int32_t column = below.minColumn & ~1, row = below.minRow & ~1;
+        const IntEnvelope lowerTile = topTile.getByLevel(level - 1 - top);
+        const int32_t column = lowerTile.minColumn & ~1, row = lowerTile.minRow & ~1;
         const IntEnvelope children{column, row, column + 1, row + 1};
         if (level - 1 != fetchLevel) {  // the tile below is still the first of its level: move it to its position among the four
             RasterTileData* tiles = levels[level - 1].tiles;
-            const int32_t place = (below.minColumn & 1) + 2 * (below.minRow & 1);
-            std::swap(tiles[0], tiles[place]);
+            const int32_t quadrant = (lowerTile.minColumn & 1) + 2 * (lowerTile.minRow & 1);
+            std::swap(tiles[0], tiles[quadrant]);
             for (int32_t child = 0; child < 4; ++child) {
-                if (child != place) tiles[child].length = 0;
+                if (child != quadrant) tiles[child].length = 0;
             }
         }
         build(children, level - 1, level, levels[level].tiles[0]);

@@ -16,8 +16,8 @@ constexpr int32_t side = 4;
 struct Store final : Pyramid {
     Store(const QvRasterBand& band, std::map<Place, std::vector<uint8_t>>& tiles) : Pyramid(band), tiles(tiles) {}
     int32_t tileExists(const IntEnvelope& range, int32_t level) override {
-        for (const auto& [place, bytes] : tiles) {
-            if (std::get<0>(place) == level && range.contains(std::get<2>(place), std::get<1>(place))) return 0;
+        for (const auto& [position, bytes] : tiles) {
+            if (std::get<0>(position) == level && range.contains(std::get<2>(position), std::get<1>(position))) return 0;
         }
         return -4;
     }
@@ -81,14 +81,14 @@ TEST(Pyramid, LevelsAreRightOnBothSidesOfTheOrigin) {
         }
         for (int32_t level = 1; level <= levelCount; ++level) {
             std::map<std::pair<int32_t, int32_t>, uint8_t> halved, stored;
-            for (const auto& [place, value] : pixels) {
-                halved.emplace(std::pair(place.first >> 1, place.second >> 1), value);  // keeps the first
+            for (const auto& [position, value] : pixels) {
+                halved.emplace(std::pair(position.first >> 1, position.second >> 1), value);  // keeps the first
             }
-            for (const auto& [place, tile] : tiles) {
-                if (std::get<0>(place) != level) continue;
+            for (const auto& [position, tile] : tiles) {
+                if (std::get<0>(position) != level) continue;
                 for (int32_t i = 0; i < side * side; ++i) {
                     if (tile.size() > side * side && !(tile[side * side + i / 8] & 0x80 >> i % 8)) continue;
-                    stored[{std::get<1>(place) * side + i / side, std::get<2>(place) * side + i % side}] = tile[i];
+                    stored[{std::get<1>(position) * side + i / side, std::get<2>(position) * side + i % side}] = tile[i];
                 }
             }
             ASSERT_EQ(stored, halved) << "round " << round << " level " << level << " from " << start;

@@ -52,23 +52,23 @@ void RasterTile::merge(const uint8_t* storedPixels, const uint8_t* storedMask, i
     PixelUtil copier;
     copier.initCopyPixels(bitsPerPixel(), 1);
     const bool erases = mergeMode == 2;
-    int64_t valid = 0;
+    int64_t validCount = 0;
     for (int32_t first = 0; first < pixels; first += 8) {
         const int32_t count = std::min(pixels - first, 8);
-        const uint8_t inside = uint8_t(0xFF00 >> count), old = uint8_t((storedMask ? storedMask[first / 8] : 0xFF) & inside);
-        uint8_t& now = mask[first / 8];
-        now &= inside;
-        const uint8_t taken = erases ? old & now : old & ~now;
-        if (taken == 0xFF) copier.copyPixels(data, first, storedPixels, first, 8);
-        else if (taken) {
+        const uint8_t inside = uint8_t(0xFF00 >> count), oldBits = uint8_t((storedMask ? storedMask[first / 8] : 0xFF) & inside);
+        uint8_t& newBits = mask[first / 8];
+        newBits &= inside;
+        const uint8_t takenBits = erases ? oldBits & newBits : oldBits & ~newBits;
+        if (takenBits == 0xFF) copier.copyPixels(data, first, storedPixels, first, 8);
+        else if (takenBits) {
             for (int32_t i = 0; i < count; ++i) {
-                if (taken & 0x80 >> i) copier.copyPixels(data, first + i, storedPixels, first + i, 1);
+                if (takenBits & 0x80 >> i) copier.copyPixels(data, first + i, storedPixels, first + i, 1);
             }
         }
-        now = erases ? taken : uint8_t(now | taken);
-        valid += std::popcount(now);
+        newBits = erases ? takenBits : uint8_t(newBits | takenBits);
+        validCount += std::popcount(newBits);
     }
-    length = valid == 0 ? 0 : valid == pixels ? pixelPart : pixelPart + maskPart;
+    length = validCount == 0 ? 0 : validCount == pixels ? pixelPart : pixelPart + maskPart;
 }
 
 namespace {
@@ -85,7 +85,7 @@ template <class T> struct Mosaic {
     }
 };
 
-template <class T> T rounded(double value) {
+template <class T> T roundTo(double value) {
     if constexpr (std::is_floating_point_v<T>) return T(value);
     else return T(std::clamp(std::floor(value + 0.5), double(std::numeric_limits<T>::min()), double(std::numeric_limits<T>::max())));
 }
@@ -105,7 +105,7 @@ template <class T> T mean(const Mosaic<T>& source, int64_t at, int64_t row) {
         sum += double(source.pixels[pixel]);
         ++count;
     }
-    return count ? rounded<T>(sum / count) : nearest(source, at, row);
+    return count ? roundTo<T>(sum / count) : nearest(source, at, row);
 }
 
 // Interpolates at the centre of 4 x 4 pixels. If one of them is missing or outside the mosaic, the mean of the four central ones.
@@ -120,7 +120,7 @@ template <class T> T cubic(const Mosaic<T>& source, int32_t x, int32_t y, int64_
             sum += weights[i] * weights[j] * double(source.pixels[pixel]);
         }
     }
-    return rounded<T>(sum);
+    return roundTo<T>(sum);
 }
 
 }
@@ -129,8 +129,8 @@ void RasterTile::interpolate(const RasterTileData children[4], RasterTileData& o
     const int32_t width = tileWidth, height = tileHeight, pixelPart = pixelBytes(), step = isInterleaved(bandTypes) ? 3 : 1;
     const int64_t pixels = int64_t(width) * height;
     const int32_t method = bandFlags & QV_BAND_COLORMAP ? QV_INTERPOLATION_NEAREST : int32_t(bandFlags & QV_BAND_INTERPOLATION);
-    bool whole = true;
-    for (int i = 0; i < 4; ++i) whole = whole && children[i].length == pixelPart;
+    bool allValid = true;
+    for (int i = 0; i < 4; ++i) allValid = allValid && children[i].length == pixelPart;
 
     int64_t validCount = 0;
     out.mask = out.pixels + pixelPart;
@@ -158,9 +158,9 @@ void RasterTile::interpolate(const RasterTileData children[4], RasterTileData& o
 
         const Mosaic<T> source{values, valid, 2 * width, 2 * height, step};
         const int64_t row = int64_t(2) * width * step;
-        if (!whole) std::memset(out.mask, 0, maskBytes());
+        if (!allValid) std::memset(out.mask, 0, maskBytes());
         for (int32_t y = 0; y < height; ++y) {
-            if (whole && method == QV_INTERPOLATION_BILINEAR && step == 1 && sizeof(T) <= 2) {  // as in most images
+            if (allValid && method == QV_INTERPOLATION_BILINEAR && step == 1 && sizeof(T) <= 2) {  // as in most images
                 const T* upper = values + int64_t(2) * y * row;
                 const T* lower = upper + row;
                 for (int32_t x = 0; x < width; ++x) {
@@ -171,7 +171,7 @@ void RasterTile::interpolate(const RasterTileData children[4], RasterTileData& o
             }
             for (int32_t x = 0; x < width; ++x) {
                 const int64_t corner = int64_t(2) * y * 2 * width + 2 * x, pixel = int64_t(y) * width + x;
-                if (!whole && (valid[corner] | valid[corner + 1] | valid[corner + 2 * width] | valid[corner + 2 * width + 1])) {
+                if (!allValid && (valid[corner] | valid[corner + 1] | valid[corner + 2 * width] | valid[corner + 2 * width + 1])) {
                     out.mask[pixel / 8] |= uint8_t(0x80 >> pixel % 8);
                     ++validCount;
                 }
@@ -184,7 +184,7 @@ void RasterTile::interpolate(const RasterTileData children[4], RasterTileData& o
             }
         }
     });
-    out.length = whole || validCount == pixels ? pixelPart : validCount ? pixelPart + maskBytes() : 0;
+    out.length = allValid || validCount == pixels ? pixelPart : validCount ? pixelPart + maskBytes() : 0;
 }
 
 }

@@ -81,9 +81,9 @@ int32_t TileCodec::deflate(const uint8_t* data, int32_t length, uint8_t* out, in
 
 void TileCodec::inflate(const uint8_t* data, int32_t length, uint8_t* out, int32_t expected) {
     if (!decompressor && !(decompressor = libdeflate_alloc_decompressor())) throw std::bad_alloc();
-    size_t written = 0;
-    if (libdeflate_deflate_decompress(decompressor, data, size_t(length), out, size_t(expected), &written) != LIBDEFLATE_SUCCESS
-        || written != size_t(expected)) throw damaged;
+    size_t writtenBytes = 0;
+    if (libdeflate_deflate_decompress(decompressor, data, size_t(length), out, size_t(expected), &writtenBytes) != LIBDEFLATE_SUCCESS
+        || writtenBytes != size_t(expected)) throw damaged;
 }
 
 int32_t TileCodec::encodePixels(const uint8_t* data, const TileShape& shape, int32_t quality, uint8_t* out, uint8_t& compression,

@@ -137,10 +137,10 @@ void RasterBand::GetTileOrigin(double& x, double& y) const {
 
 QvEnvelope RasterBand::unionsCorner(const QvEnvelope& region) const {
     if (copy.extent.isEmpty()) return region;
-    QvEnvelope own = copy.extent;
-    own.toCellCorner(copy.width, copy.height);
-    return {std::min(own.minX, region.minX), std::min(own.minY, region.minY), std::max(own.maxX, region.maxX),
-            std::max(own.maxY, region.maxY)};
+    QvEnvelope bandCorner = copy.extent;
+    bandCorner.toCellCorner(copy.width, copy.height);
+    return {std::min(bandCorner.minX, region.minX), std::min(bandCorner.minY, region.minY), std::max(bandCorner.maxX, region.maxX),
+            std::max(bandCorner.maxY, region.maxY)};
 }
 
 bool RasterBand::isOriginMovedCorner(const QvEnvelope& region) const {

@@ -54,14 +54,14 @@ SerializedObject* QvPixelBlock::serialize() {
     const int32_t header[4] = {planeCount, columns, rows, type};
     object = std::make_unique<SerializedObject>(sizeof header + planeCount * (pixelPart + maskPart));
     uint8_t* next = object->getObject();
-    const auto put = [&](const void* bytes, int64_t count) {
+    const auto append = [&](const void* bytes, int64_t count) {
         std::memcpy(next, bytes, size_t(count));
         next += count;
     };
-    put(header, sizeof header);
+    append(header, sizeof header);
     for (int32_t plane = 0; plane < planeCount; ++plane) {
-        put(this->pixels(plane), pixelPart);
-        put(mask(plane), maskPart);
+        append(this->pixels(plane), pixelPart);
+        append(mask(plane), maskPart);
     }
     return object.get();
 }
@@ -148,8 +148,8 @@ void PixelUtil::initCopyPixels(int32_t bitsPerPixel, int32_t) { bits = bitsPerPi
 void PixelUtil::copyPixels(uint8_t* to, int64_t toPixel, const uint8_t* from, int64_t fromPixel, int32_t count) const {
     if (count < 1) return;
     if (bits % 8) {
-        for (int64_t done = 0, all = int64_t(count) * bits; done < all; done += 1 << 30) {
-            copyPixels_1bit(to, toPixel * bits + done, from, fromPixel * bits + done, int32_t(std::min<int64_t>(all - done, 1 << 30)));
+        for (int64_t done = 0, total = int64_t(count) * bits; done < total; done += 1 << 30) {
+            copyPixels_1bit(to, toPixel * bits + done, from, fromPixel * bits + done, int32_t(std::min<int64_t>(total - done, 1 << 30)));
         }
         return;
     }
@@ -165,18 +165,18 @@ void PixelUtil::copyPixels_1bit(uint8_t* to, int64_t toBit, const uint8_t* from,
         ++toBit, ++fromBit, --count;
     };
     while (count > 0 && toBit % 8) copyBit();
-    const int shift = int(fromBit % 8), whole = std::max(count, 0) / 8;
+    const int shift = int(fromBit % 8), fullBytes = std::max(count, 0) / 8;
     uint8_t* target = to + toBit / 8;
     const uint8_t* source = from + fromBit / 8;
     if (!shift) {
-        if (whole) std::memcpy(target, source, whole);
+        if (fullBytes) std::memcpy(target, source, fullBytes);
     }
     else {
-        for (int i = 0; i < whole; ++i) target[i] = uint8_t(source[i] << shift | source[i + 1] >> (8 - shift));
+        for (int i = 0; i < fullBytes; ++i) target[i] = uint8_t(source[i] << shift | source[i + 1] >> (8 - shift));
     }
-    toBit += int64_t(whole) * 8;
-    fromBit += int64_t(whole) * 8;
-    count -= whole * 8;
+    toBit += int64_t(fullBytes) * 8;
+    fromBit += int64_t(fullBytes) * 8;
+    count -= fullBytes * 8;
     while (count > 0) copyBit();
 }
 

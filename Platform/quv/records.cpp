@@ -148,13 +148,13 @@ void QvStatistics::add(const QvStatistics& other) {
         standardDeviation = other.standardDeviation;
         return;
     }
-    const double ours = double(pixelCount), theirs = double(other.pixelCount), all = ours + theirs, apart = other.mean - mean;
-    const double squares = standardDeviation * standardDeviation * ours + other.standardDeviation * other.standardDeviation * theirs
-                         + apart * apart * ours * theirs / all;
+    const double count = double(pixelCount), otherCount = double(other.pixelCount), total = count + otherCount, shift = other.mean - mean;
+    const double squares = standardDeviation * standardDeviation * count + other.standardDeviation * other.standardDeviation * otherCount
+                         + shift * shift * count * otherCount / total;
     minimum = std::min(minimum, other.minimum);
     maximum = std::max(maximum, other.maximum);
-    mean += apart * theirs / all;
-    standardDeviation = std::sqrt(squares / all);
+    mean += shift * otherCount / total;
+    standardDeviation = std::sqrt(squares / total);
     pixelCount += other.pixelCount;
 }
 
@@ -188,18 +188,18 @@ int32_t QvStatistics::serialize(const uint8_t*& bytes, int32_t& length) {
 
 void QvStatistics::deserialize(const uint8_t* bytes, int32_t length) {
     ByteReader reader(bytes, length);
-    QvStatistics read;
-    read.pixelCount = reader.get<int64_t>();
-    for (double* value : {&read.minimum, &read.maximum, &read.mean, &read.standardDeviation}) *value = reader.get<double>();
-    read.binFunction = QV_BIN_FUNCTION_TYPE(reader.get<int32_t>());
-    read.binCount = reader.get<int32_t>();
-    for (auto* values : {&read.ignoreValues, &read.binTable, &read.histogram}) {
+    QvStatistics record;
+    record.pixelCount = reader.get<int64_t>();
+    for (double* value : {&record.minimum, &record.maximum, &record.mean, &record.standardDeviation}) *value = reader.get<double>();
+    record.binFunction = QV_BIN_FUNCTION_TYPE(reader.get<int32_t>());
+    record.binCount = reader.get<int32_t>();
+    for (auto* values : {&record.ignoreValues, &record.binTable, &record.histogram}) {
         const auto count = reader.get<int32_t>();
         if (count < 0 || size_t(count) > reader.left() / sizeof(double)) throw damaged;
         values->resize(count);
         reader.getBytes(values->data(), count * sizeof(double));
     }
-    *this = std::move(read);
+    *this = std::move(record);
 }
 
 }

@@ -10,7 +10,7 @@ namespace quv {
 
 namespace {
 
-bool counts(double value, const std::vector<double>& ignored) {
+bool isCounted(double value, const std::vector<double>& ignored) {
     return value == value && std::find(ignored.begin(), ignored.end(), value) == ignored.end();
 }
 
@@ -21,20 +21,20 @@ public:
         if (count == 0) first = minimum = maximum = value;
         minimum = std::min(minimum, value);
         maximum = std::max(maximum, value);
-        const double apart = value - first;
+        const double difference = value - first;
         count += times;
-        sum += apart * times;
-        squares += apart * apart * times;
+        sum += difference * times;
+        squares += difference * difference * times;
     }
     void addTo(QvStatistics& statistics) const {
         if (count == 0) return;
-        QvStatistics own;
-        own.pixelCount = int64_t(count);
-        own.minimum = minimum;
-        own.maximum = maximum;
-        own.mean = first + sum / count;
-        own.standardDeviation = std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0));
-        statistics.add(own);
+        QvStatistics tileStatistics;
+        tileStatistics.pixelCount = int64_t(count);
+        tileStatistics.minimum = minimum;
+        tileStatistics.maximum = maximum;
+        tileStatistics.mean = first + sum / count;
+        tileStatistics.standardDeviation = std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0));
+        statistics.add(tileStatistics);
     }
 private:
     double count = 0, first = 0, minimum = 0, maximum = 0, sum = 0, squares = 0;
@@ -51,11 +51,11 @@ int32_t binOf(double value, const QvStatistics& bins, int32_t count) {
     if (bins.binFunction == QV_BIN_TABLE) {
         return int32_t(std::lower_bound(bins.binTable.begin(), bins.binTable.end(), value) - bins.binTable.begin());
     }
-    const double above = value - bins.minimum;
-    if (!(above >= 0) || value > bins.maximum) return -1;
-    if (bins.binFunction == QV_BIN_UNIQUE) return int32_t(std::min(above, double(count)));
+    const double offset = value - bins.minimum;
+    if (!(offset >= 0) || value > bins.maximum) return -1;
+    if (bins.binFunction == QV_BIN_UNIQUE) return int32_t(std::min(offset, double(count)));
     const double range = bins.maximum - bins.minimum;
-    return range > 0 ? std::min(int32_t(above / range * count), count - 1) : 0;
+    return range > 0 ? std::min(int32_t(offset / range * count), count - 1) : 0;
 }
 
 }
@@ -75,7 +75,7 @@ void RasterTile::calculateStats(const uint8_t* data, int32_t length, QvStatistic
                 std::array<int32_t, 256> times{};
                 forValid(mask, pixels, [&](int64_t i) { ++times[source.get(i * step + part) - lowest]; });
                 for (int bin = 0; bin < 256; ++bin) {
-                    if (!times[bin] || !counts(bin + lowest, ignored)) continue;
+                    if (!times[bin] || !isCounted(bin + lowest, ignored)) continue;
                     accumulator.add(bin + lowest, times[bin]);
                     if (histograms) histograms[part * 256 + bin] += times[bin];
                 }
@@ -83,7 +83,7 @@ void RasterTile::calculateStats(const uint8_t* data, int32_t length, QvStatistic
             else {
                 forValid(mask, pixels, [&](int64_t i) {
                     const double value = double(source.get(i));
-                    if (counts(value, ignored)) accumulator.add(value);
+                    if (isCounted(value, ignored)) accumulator.add(value);
                 });
             }
             accumulator.addTo(*statistics[part]);
@@ -98,7 +98,7 @@ void RasterTile::getHistogram(const uint8_t* data, int32_t length, const QvStati
     visitPixels(int32_t(bandTypes >> 16), data, [&](auto source) {
         forValid(mask, tileWidth * tileHeight, [&](int64_t i) {
             const double value = double(source.get(i));
-            if (!counts(value, bins.ignoreValues)) return;
+            if (!isCounted(value, bins.ignoreValues)) return;
             const int32_t bin = binOf(value, bins, binCount);
             if (bin >= 0 && bin < binCount) histogram[bin] += 1;
         });

@@ -31,11 +31,11 @@ struct SplineCurvature {
     }
     std::array<double, 6> weights(double t) const {  // between the nodes 2 and 3
         const double s = 1 - t, a = (s * s * s - s) / 6, b = (t * t * t - t) / 6;
-        std::array<double, 6> all{};
-        for (int i = 0; i < 6; ++i) all[i] = a * left[i] + b * right[i];
-        all[2] += s;
-        all[3] += t;
-        return all;
+        std::array<double, 6> result{};
+        for (int i = 0; i < 6; ++i) result[i] = a * left[i] + b * right[i];
+        result[2] += s;
+        result[3] += t;
+        return result;
     }
 };
 
@@ -67,11 +67,11 @@ bool Geoid::read(const char* path) {
                              == CE_None;
     GDALClose(file);
     step = transform[1];
-    const int around = step > 0 ? int(std::lround(360 / step)) : 0;
-    if (!read || around < 6 || width < around || height != around / 2 + 1) return false;  // nodes on both poles
+    const int nodeCount = step > 0 ? int(std::lround(360 / step)) : 0;
+    if (!read || nodeCount < 6 || width < nodeCount || height != nodeCount / 2 + 1) return false;  // nodes on both poles
     west = transform[0] + step / 2;
     rows = height;
-    columns = around;
+    columns = nodeCount;
     heights.resize(size_t(rows) * size_t(columns));
     for (int row = 0; row < rows; ++row)
         for (int column = 0; column < columns; ++column)

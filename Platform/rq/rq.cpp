@@ -34,12 +34,12 @@ rq_object* rq_factory_verttran(int32_t code) {
 }
 
 rq_object* rq_factory_object_from_string_by_type(int32_t type, const char* code) {
-    rq_object* made = nullptr;
+    rq_object* transformation = nullptr;
     if (type != verticalTransformation || !code) return nullptr;
-    for (const int32_t known : {bilinear, naturalSpline})
-        if (std::to_string(known) == code) made = rq_factory_verttran(known);
-    if (made && rq_verttran_load_constants(made, 1)) return made;
-    rq_verttran_del(made);
+    for (const int32_t knownCode : {bilinear, naturalSpline})
+        if (std::to_string(knownCode) == code) transformation = rq_factory_verttran(knownCode);
+    if (transformation && rq_verttran_load_constants(transformation, 1)) return transformation;
+    rq_verttran_del(transformation);
     return nullptr;
 }
 

@@ -10,7 +10,7 @@ inline namespace tessarin {
 namespace {
 
 // The parts of a path are the same with and without a separator at its end.
-FileSystemPath trimmed(String path) {
+FileSystemPath withoutSeparator(String path) {
     while (path.Length() > 1 && (path[path.Length() - 1] == L'/' || path[path.Length() - 1] == L'\\')) path = path.Left(path.Length() - 1);
     return FileSystemPath(path);
 }
@@ -19,17 +19,17 @@ FileSystemPath trimmed(String path) {
 
 GPCatalogPath::GPCatalogPath(const wchar_t* path) : text(path ? path : L"") {}
 GPCatalogPath::operator const wchar_t*() const { return text; }
-String GPCatalogPath::GetPath(bool keepSeparator) const { return trimmed(text).GetPath(keepSeparator); }
-String GPCatalogPath::GetExtension(bool withDot) const { return trimmed(text).GetExtension(withDot); }
-String GPCatalogPath::GetFile() const { return trimmed(text).GetFile(); }
-String GPCatalogPath::GetBaseName() const { return trimmed(text).GetBaseName(); }
+String GPCatalogPath::GetPath(bool keepSeparator) const { return withoutSeparator(text).GetPath(keepSeparator); }
+String GPCatalogPath::GetExtension(bool withDot) const { return withoutSeparator(text).GetExtension(withDot); }
+String GPCatalogPath::GetFile() const { return withoutSeparator(text).GetFile(); }
+String GPCatalogPath::GetBaseName() const { return withoutSeparator(text).GetBaseName(); }
 
 bool GPCatalogPath::Exists() const {
     if (text.IsEmpty()) return false;
-    if (trimmed(text).Exists()) return true;
+    if (withoutSeparator(text).Exists()) return true;
     const GPCatalogPath parent(GetPath(false));
-    const workspaces::WorkspaceKind* database = workspaces::findKindOfPath(trimmed(parent.text));
-    if (!database || !trimmed(parent.text).Exists()) return false;
+    const workspaces::WorkspaceKind* database = workspaces::findKindOfPath(withoutSeparator(parent.text));
+    if (!database || !withoutSeparator(parent.text).Exists()) return false;
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;

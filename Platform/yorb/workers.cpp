@@ -23,8 +23,8 @@ public:
             const HRESULT result = YorbThreading::IsCanceled() ? E_ABORT : guarded([&] { return work(item, worker); });
             if (result >= 0) continue;
             next = items;  // the others end, too
-            HRESULT none = S_OK;
-            if (failure.compare_exchange_strong(none, result)) GetErrorInfo(0, &reason);  // error information belongs to a thread
+            HRESULT expected = S_OK;
+            if (failure.compare_exchange_strong(expected, result)) GetErrorInfo(0, &reason);  // error information belongs to a thread
         }
     }
     HRESULT finish() {

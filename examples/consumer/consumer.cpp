@@ -5,7 +5,7 @@
 #include "tessarin/platform.h"
 #include "tessarin/program.h"
 
-static bool tellsLine(int line, void (*failing)()) {
+static bool reportsLine(int line, void (*failing)()) {
     try { failing(); }
     catch (const CallFailed& error) { return std::string(error.what()).ends_with(" at consumer.cpp:" + std::to_string(line)); }
     return false;
@@ -16,7 +16,7 @@ int main() {
     std::istringstream text;
     return HxCreateInstance(CLSID_GdalRasterDataset, dataset) == S_OK && AppendFile(L"/a", L"b") == L"/a/b"
                && RasterUtil::GetTextBuffer(String(__FILE__), text) == S_OK && text.str().starts_with("// Links")
-               && tellsLine(__LINE__, [] { check(E_NOTIMPL); }) && tellsLine(__LINE__, [] { create<IPnt>(GUID{}); })
-               && tellsLine(__LINE__, [] { need<IPnt>(create<IPoint>(CLSID_Point)); })
+               && reportsLine(__LINE__, [] { check(E_NOTIMPL); }) && reportsLine(__LINE__, [] { create<IPnt>(GUID{}); })
+               && reportsLine(__LINE__, [] { need<IPnt>(create<IPoint>(CLSID_Point)); })
                && !svm_load_model("none") ? 0 : 1;
 }

@@ -25,16 +25,16 @@ std::string timeAt(double seconds) {  // around ten o'clock
 
 // Replaces each % in an XML template by the next value.
 template <class... Values> std::string fill(const std::string& text, const Values&... values) {
-    std::ostringstream filled;
-    size_t done = 0;
-    filled.precision(15);
+    std::ostringstream result;
+    size_t position = 0;
+    result.precision(15);
     const auto next = [&](const auto& value) {
-        const size_t mark = text.find('%', done);
-        filled << text.substr(done, mark - done) << value;
-        done = mark + 1;
+        const size_t mark = text.find('%', position);
+        result << text.substr(position, mark - position) << value;
+        position = mark + 1;
     };
     (next(values), ...);
-    return filled.str() + text.substr(done);
+    return result.str() + text.substr(position);
 }
 
 std::string orbit() {

@@ -40,8 +40,8 @@ private:
 // Throws CallFailed for a failure code. S_FALSE is not a failure: nothing was found, or there was nothing to do. Callers omit `caller`:
 // the compiler fills in their source line. The reason may be that of an earlier, unchecked failure with the same code, unless
 // SetErrorInfo(0, nullptr) was called in between.
-inline void check(HRESULT result, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
-    if (FAILED(result)) throw CallFailed(result, caller);
+inline void check(HRESULT status, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
+    if (FAILED(status)) throw CallFailed(status, caller);
 }
 
 template <class T> ComPtr<T> create(const GUID& clsid, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
@@ -52,9 +52,9 @@ template <class T> ComPtr<T> create(const GUID& clsid, SourceLine caller = {__bu
 
 // Another interface of the object. Throws if the object does not support it.
 template <class T, class O> ComPtr<T> need(const O& object, SourceLine caller = {__builtin_FILE(), __builtin_LINE()}) {
-    auto other = query<T>(object);
-    if (!other) throw CallFailed(E_NOINTERFACE, caller);
-    return other;
+    auto result = query<T>(object);
+    if (!result) throw CallFailed(E_NOINTERFACE, caller);
+    return result;
 }
 
 }

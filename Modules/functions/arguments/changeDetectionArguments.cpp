@@ -33,9 +33,9 @@ public:
         GetDereferencedValue(L"TmaskBands", &value);
         const bool isEmptyList = value.IsText() ? String(value.bstrVal) == L"[]" : value.IsEmpty() || query<IJSONArray>(value.Object());
         if (const HRESULT hr = readBands(L"TmaskBands", bands); hr == S_OK || !isEmptyList) return hr;
-        ComPtr<ILongArray> none;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_LongArray, none));
-        return none.copyTo(bands);
+        ComPtr<ILongArray> emptyArray;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_LongArray, emptyArray));
+        return emptyArray.copyTo(bands);
     }
     HRESULT get_UpdateInterval(double* years) override { return read(L"UpdateInterval", years, 0.5); }
     HRESULT get_ChangeProbability(double* probability) override { return read(L"ChangeProbability", probability, 0.99); }

@@ -20,7 +20,7 @@ void FunctionRasterBand::Describe(const Description& description) {
     uniqueValues.reset();
     statsHistogram.reset();
     analysisStatsHistogram.reset();
-    altered = 0;
+    alteredParts = 0;
 }
 
 // Rasters read this value when they are created or copied, and call nothing else that would bind the function.
@@ -44,9 +44,9 @@ HRESULT FunctionRasterBand::get_NativeExtent(IEnvelope** result) {
 
 // Statistics, histogram and colormap
 
-template <class T> HRESULT FunctionRasterBand::adoptDescribed(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described) {
+template <class T> HRESULT FunctionRasterBand::adoptDescribed(uint32_t part, ComPtr<T>& member, const ComPtr<T>& functionValue) {
     const std::lock_guard guard(lock);
-    if (!(altered & part)) member = described;
+    if (!(alteredParts & part)) member = functionValue;
     flags |= part;
     flags = member ? flags | part << 8 : flags & ~(part << 8);
     return S_OK;
@@ -54,38 +54,38 @@ template <class T> HRESULT FunctionRasterBand::adoptDescribed(uint32_t part, Com
 
 HRESULT FunctionRasterBand::AlterStatistics(IRasterStatistics* newStatistics) {
     const std::lock_guard guard(lock);
-    altered |= statisticsPart;
+    alteredParts |= statisticsPart;
     return BasicRasterBand::AlterStatistics(newStatistics);
 }
 
 HRESULT FunctionRasterBand::AlterHistogram(IRasterHistogram* newHistogram) {
     const std::lock_guard guard(lock);
-    altered |= histogramPart;
+    alteredParts |= histogramPart;
     return BasicRasterBand::AlterHistogram(newHistogram);
 }
 
 HRESULT FunctionRasterBand::put_Colormap(IRasterColormap* newColormap) {
     const std::lock_guard guard(lock);
-    altered |= colormapPart;
+    alteredParts |= colormapPart;
     return BasicRasterBand::put_Colormap(newColormap);
 }
 
 HRESULT FunctionRasterBand::InitializeStats() {
-    ComPtr<IRasterStatistics> described;
-    if (const auto output = dataset.Output()) output->get_Statistics(index, &described);
-    return adoptDescribed(statisticsPart, statistics, described);
+    ComPtr<IRasterStatistics> functionStatistics;
+    if (const auto output = dataset.Output()) output->get_Statistics(index, &functionStatistics);
+    return adoptDescribed(statisticsPart, statistics, functionStatistics);
 }
 
 HRESULT FunctionRasterBand::InitializeHistogram() {
-    ComPtr<IRasterHistogram> described;
-    if (const auto output = query<IRasterInfoBands>(dataset.Output())) output->get_Histogram(index, &described);
-    return adoptDescribed(histogramPart, histogram, described);
+    ComPtr<IRasterHistogram> functionHistogram;
+    if (const auto output = query<IRasterInfoBands>(dataset.Output())) output->get_Histogram(index, &functionHistogram);
+    return adoptDescribed(histogramPart, histogram, functionHistogram);
 }
 
 HRESULT FunctionRasterBand::InitializeColormap() {
-    ComPtr<IRasterColormap> described;
-    if (const auto output = index == 0 ? query<IRasterInfoBands>(dataset.Output()) : nullptr) output->get_Colormap(&described);
-    return adoptDescribed(colormapPart, colormap, described);
+    ComPtr<IRasterColormap> functionColormap;
+    if (const auto output = index == 0 ? query<IRasterInfoBands>(dataset.Output()) : nullptr) output->get_Colormap(&functionColormap);
+    return adoptDescribed(colormapPart, colormap, functionColormap);
 }
 
 // Pixels

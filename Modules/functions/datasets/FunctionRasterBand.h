@@ -51,11 +51,11 @@ public:
     HRESULT get_AttributeTable(ITable** table) override;
 
 private:
-    template <class T> HRESULT adoptDescribed(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described);
+    template <class T> HRESULT adoptDescribed(uint32_t part, ComPtr<T>& member, const ComPtr<T>& functionValue);
 
     FunctionRasterDataset& dataset;
     const int32_t index;
-    uint32_t altered = 0;  // the parts that a caller has set
+    uint32_t alteredParts = 0;  // the parts that a caller has set
 };
 
 }

@@ -28,11 +28,11 @@ struct Flag {  // set while the object exists
 };
 
 // Calls a getter once the dataset is bound. Objects and strings are null after a failure.
-template <class T, class Question> HRESULT whenBound(FunctionRasterDataset& dataset, T* out, Question&& question) {
+template <class T, class Getter> HRESULT whenBound(FunctionRasterDataset& dataset, T* out, Getter&& getter) {
     if (!out) return E_POINTER;
     if constexpr (std::is_pointer_v<T>) *out = nullptr;
     RETURN_IF_FAILED(dataset.EnsureBound());
-    return question();
+    return getter();
 }
 
 }
@@ -45,25 +45,25 @@ static auto& functionsInUse() {
 }
 
 bool FunctionClaim::take(IRasterFunction* function) {
-    const auto wanted = query<IUnknown>(function);
-    if (!wanted) return false;
-    if (wanted.get() == taken.get()) return true;
+    const auto identity = query<IUnknown>(function);
+    if (!identity) return false;
+    if (identity.get() == claimedFunction.get()) return true;
     release();
     auto& functions = functionsInUse();
     const std::lock_guard guard(functions.lock);
-    if (!functions.taken.insert(wanted.get()).second) return false;
-    taken = wanted;
+    if (!functions.taken.insert(identity.get()).second) return false;
+    claimedFunction = identity;
     return true;
 }
 
 void FunctionClaim::release() {
-    if (!taken) return;
+    if (!claimedFunction) return;
     auto& functions = functionsInUse();
     {
         const std::lock_guard guard(functions.lock);
-        functions.taken.erase(taken.get());
+        functions.taken.erase(claimedFunction.get());
     }
-    taken.reset();
+    claimedFunction.reset();
 }
 
 bool FunctionRasterDataset::supports(const GUID& iid) const {
@@ -152,17 +152,17 @@ HRESULT FunctionRasterDataset::EnsureBound() {
     static thread_local int depth = 0;  // files that refer to each other in a cycle open as new datasets every time
     if (depth == 200) return E_FAIL;
     ++depth;
-    const HRESULT bound = guarded([&] { return bind(); });
+    const HRESULT status = guarded([&] { return bind(); });
     --depth;
-    return bound;
+    return status;
 }
 
 HRESULT FunctionRasterDataset::bind() {
     const Flag binding(isBinding);
     if (!claim.take(content->function.get())) {
-        const auto own = copyFunction(content->function.get());
-        if (!claim.take(own.get())) return E_NOINTERFACE;  // a function that cannot be stored serves one dataset only
-        content->function = own;
+        const auto copy = copyFunction(content->function.get());
+        if (!claim.take(copy.get())) return E_NOINTERFACE;  // a function that cannot be stored serves one dataset only
+        content->function = copy;
     }
     const ComPtr<IRasterFunction> function = content->function;
     const ComPtr<IUnknown> arguments = content->arguments;
@@ -172,32 +172,32 @@ HRESULT FunctionRasterDataset::bind() {
     sources.reset();
     inputs.Clear();
     if (!basePath.IsEmpty()) {
-        if (const auto own = query<IBasePathSupport>(function)) own->put_BasePath(BString(basePath));
-        ComPtr<IUnknown> ofTemplate;
-        if (const auto own = query<IFunctionTemplate>(function)) own->get_Arguments(&ofTemplate);
-        for (const auto& set : {arguments, ofTemplate})
-            if (const auto own = query<IBasePathSupport>(query<IRasterFunctionArguments>(set))) own->put_BasePath(BString(basePath));
+        if (const auto pathSupport = query<IBasePathSupport>(function)) pathSupport->put_BasePath(BString(basePath));
+        ComPtr<IUnknown> templateArguments;
+        if (const auto functionTemplate = query<IFunctionTemplate>(function)) functionTemplate->get_Arguments(&templateArguments);
+        for (const auto& set : {arguments, templateArguments})
+            if (const auto target = query<IBasePathSupport>(query<IRasterFunctionArguments>(set))) target->put_BasePath(BString(basePath));
     }
-    const HRESULT bound = function->Bind(arguments.get());
-    if (bound != S_OK) return FAILED(bound) ? bound : E_FAIL;
+    const HRESULT bindStatus = function->Bind(arguments.get());
+    if (bindStatus != S_OK) return FAILED(bindStatus) ? bindStatus : E_FAIL;
     RETURN_IF_FAILED(function->get_RasterInfo(&output));
-    const HRESULT described = output ? describe() : E_FAIL;
-    if (FAILED(described)) output.reset();
+    const HRESULT status = output ? describe() : E_FAIL;
+    if (FAILED(status)) output.reset();
     boundRevision = revision;
-    return described;
+    return status;
 }
 
 HRESULT FunctionRasterDataset::Refresh() {
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
     if (!content->function) return E_PENDING;
-    ComPtr<IArray> below;
-    get_SourceDatasets(&below);
-    if (below)
-        eachElement(below.get(), [](int32_t, IUnknown* dataset) {
-            const auto stored = query<IRasterDataset3>(dataset);
-            if (auto* const inner = dynamic_cast<FunctionRasterDataset*>(stored.get())) ++inner->content->revision;
-            else if (stored) stored->RefreshRasterBlocks();  // another program may have replaced a file
+    ComPtr<IArray> sourceDatasets;
+    get_SourceDatasets(&sourceDatasets);
+    if (sourceDatasets)
+        eachElement(sourceDatasets.get(), [](int32_t, IUnknown* dataset) {
+            const auto dataset3 = query<IRasterDataset3>(dataset);
+            if (auto* const functionDataset = dynamic_cast<FunctionRasterDataset*>(dataset3.get())) ++functionDataset->content->revision;
+            else if (dataset3) dataset3->RefreshRasterBlocks();  // another program may have replaced a file
         });
     if (!query<IFunctionTemplate>(content->function)) content->function->Update();  // a template does that by binding
     ++content->revision;
@@ -217,26 +217,26 @@ HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo** result) {
 
 // Copies the function's description of its output to the dataset.
 HRESULT FunctionRasterDataset::describe() {
-    ComPtr<IEnvelope> told, box;
+    ComPtr<IEnvelope> outputExtent, gridExtent;
     ComPtr<ISpatialReference> reference;
-    ComPtr<IGeodataXform> place;
+    ComPtr<IGeodataXform> xform;
     int32_t columns = 0, rows = 0, count = 0;
     rstPixelType type = rstPixelUnknown;
-    output->get_Extent(&told);
+    output->get_Extent(&outputExtent);
     output->get_SpatialReference(&reference);
     output->get_Columns(&columns);
     output->get_Rows(&rows);
     output->get_BandCount(&count);
     output->get_PixelType(&type);
-    if (!told || columns < 1 || rows < 1 || count < 1 || type == rstPixelUnknown) return E_FAIL;
-    RETURN_IF_FAILED(CloneAs(told.get(), &box));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place));
+    if (!outputExtent || columns < 1 || rows < 1 || count < 1 || type == rstPixelUnknown) return E_FAIL;
+    RETURN_IF_FAILED(CloneAs(outputExtent.get(), &gridExtent));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, xform));
     if (reference) {
-        RETURN_IF_FAILED(place->putref_SpatialReference(reference.get()));
-        RETURN_IF_FAILED(box->putref_SpatialReference(reference.get()));
+        RETURN_IF_FAILED(xform->putref_SpatialReference(reference.get()));
+        RETURN_IF_FAILED(gridExtent->putref_SpatialReference(reference.get()));
     }
-    RETURN_IF_FAILED(area.putRaster(box.get(), columns, rows));
-    if (auto* own = dynamic_cast<RasterInfo*>(output.get())) own->resamplesItself = true;  // so rasters need not resample
+    RETURN_IF_FAILED(area.putRaster(gridExtent.get(), columns, rows));
+    if (auto* rasterInfo = dynamic_cast<RasterInfo*>(output.get())) rasterInfo->resamplesItself = true;  // so rasters need not resample
 
     {
         const std::lock_guard guard(lock);
@@ -245,8 +245,8 @@ HRESULT FunctionRasterDataset::describe() {
         bandCount = count;
         pixelType = type;
         spatialReference = reference;
-        geodataXform = place;
-        extent = nativeExtent = box;
+        geodataXform = xform;
+        extent = nativeExtent = gridExtent;
         propertySet.reset();
         itemDescription.reset();
     }
@@ -258,7 +258,7 @@ HRESULT FunctionRasterDataset::describe() {
     grid.reset();
     gridLevel = -1;
     RETURN_IF_FAILED(describeVariables());
-    return describeBands(place.get(), box.get());
+    return describeBands(xform.get(), gridExtent.get());
 }
 
 // Removes scale, offset and unit of the input if the function does not pass them on: they do not apply to computed values.
@@ -271,23 +271,23 @@ HRESULT FunctionRasterDataset::describeVariables() {
         return !info || !properties || properties->GetBandProperty(name, 0, value.Out()) != S_OK
                || (!value.IsEmpty() && value == firstVariableProperty(name));
     });
-    const auto own = names.empty() ? nullptr : cloneOf(info);  // that of the input remains unchanged
-    if (!own) return S_OK;
+    const auto infoCopy = names.empty() ? nullptr : cloneOf(info);  // that of the input remains unchanged
+    if (!infoCopy) return S_OK;
     ComPtr<IStringArray> variables;
     int32_t count = 0;
-    RETURN_IF_FAILED(own->GetVariableNames(&variables));
+    RETURN_IF_FAILED(infoCopy->GetVariableNames(&variables));
     RETURN_IF_FAILED(variables->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         BString variable;
         ComPtr<IPropertySet> description;
         RETURN_IF_FAILED(variables->get_Element(i, &variable));
-        RETURN_IF_FAILED(own->GetVariableInfo(variable, &description));
+        RETURN_IF_FAILED(infoCopy->GetVariableInfo(variable, &description));
         for (const BString& name : names) description->RemoveProperty(name);
     }
-    return query<IRasterInfoStorage>(output)->put_MultidimensionalInfo(own.get());
+    return query<IRasterInfoStorage>(output)->put_MultidimensionalInfo(infoCopy.get());
 }
 
-HRESULT FunctionRasterDataset::describeBands(IGeodataXform* place, IEnvelope* box) {
+HRESULT FunctionRasterDataset::describeBands(IGeodataXform* xform, IEnvelope* gridExtent) {
     Variant noData;
     ComPtr<IRasterColormap> colormap;
     ComPtr<ITable> table;
@@ -295,14 +295,14 @@ HRESULT FunctionRasterDataset::describeBands(IGeodataXform* place, IEnvelope* bo
     if (const auto details = query<IRasterInfoBands>(output)) details->get_Colormap(&colormap);
     GetVAT(&table);
     fitBands(bandCount);
-    std::set<std::wstring> taken;
+    std::set<std::wstring> usedNames;
     for (int32_t i = 0; i < bandCount; ++i) {
-        const String name = uniqueBandName(nameOfBand(i), i, taken);
-        Variant own;
-        if (!noData.IsEmpty()) RETURN_IF_FAILED(GetNoDataElement(noData, i, own));
+        const String name = uniqueBandName(nameOfBand(i), i, usedNames);
+        Variant bandNoData;
+        if (!noData.IsEmpty()) RETURN_IF_FAILED(GetNoDataElement(noData, i, bandNoData));
         const bool isThematic = table || (colormap && i == 0);
         const auto representation = isThematic ? rstRepresentationThematic : rstRepresentationContinuous;
-        madeBands[size_t(i)]->Describe({name, pixelType, own, representation, width, height, place, box});
+        allBands[size_t(i)]->Describe({name, pixelType, bandNoData, representation, width, height, xform, gridExtent});
     }
     noDataValues.Clear();
     return noData.IsEmpty() ? S_OK : ComputeNoDataValue();
@@ -315,8 +315,8 @@ void FunctionRasterDataset::fitBands(int32_t count) {
     }
     while (bands.Count() < count) {
         if (retiredBands.empty()) {
-            madeBands.push_back(new FunctionRasterBand(*this, int32_t(madeBands.size())));
-            bands.Append(ComPtr<IRasterBand>::adopt(madeBands.back()));
+            allBands.push_back(new FunctionRasterBand(*this, int32_t(allBands.size())));
+            bands.Append(ComPtr<IRasterBand>::adopt(allBands.back()));
         } else {
             bands.Append(retiredBands.back());
             retiredBands.pop_back();
@@ -350,9 +350,9 @@ HRESULT FunctionRasterDataset::get_NativeSpatialReference(ISpatialReference** re
 
 HRESULT FunctionRasterDataset::get_NativeExtent(IEnvelope** result) {
     return whenBound(*this, result, [&] {
-        ComPtr<IEnvelope> told;
-        output->get_NativeExtent(&told);
-        return told ? CloneAs(told.get(), result) : BasicRasterDataset::get_NativeExtent(result);
+        ComPtr<IEnvelope> outputExtent;
+        output->get_NativeExtent(&outputExtent);
+        return outputExtent ? CloneAs(outputExtent.get(), result) : BasicRasterDataset::get_NativeExtent(result);
     });
 }
 
@@ -430,9 +430,9 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** result) {
 
 HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // that of the function: another dataset has registered it
     RETURN_IF_FAILED(answer(nullptr, table));
-    ComPtr<IUnknown> told;
-    if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&told);
-    answer(query<ITable>(told), table); return *table ? S_OK : S_FALSE;
+    ComPtr<IUnknown> tableObject;
+    if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&tableObject);
+    answer(query<ITable>(tableObject), table); return *table ? S_OK : S_FALSE;
 }
 
 HRESULT FunctionRasterDataset::CopyRasterDataset(IRasterDataset* target) {
@@ -466,10 +466,10 @@ Variant FunctionRasterDataset::firstVariableProperty(BSTR name) const {
     const ComPtr<IMultidimensionalInfo> info = slices();
     ComPtr<IStringArray> variables;
     ComPtr<IPropertySet> description;
-    BString first;
+    BString variableName;
     Variant value;
-    if (info && info->GetVariableNames(&variables) == S_OK && variables->get_Element(0, &first) == S_OK
-        && info->GetVariableInfo(first, &description) == S_OK)
+    if (info && info->GetVariableNames(&variables) == S_OK && variables->get_Element(0, &variableName) == S_OK
+        && info->GetVariableInfo(variableName, &description) == S_OK)
         description->GetProperty(name, value.Out());
     return value;
 }
@@ -491,10 +491,10 @@ HRESULT FunctionRasterDataset::get_Category(BSTR* category) { return content->ge
 HRESULT FunctionRasterDataset::get_Workspace(IWorkspace** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IWorkspaceName> folder;
-    ComPtr<IUnknown> place;
+    ComPtr<IUnknown> workspaceObject;
     content->get_WorkspaceName(&folder);
-    if (const auto name = query<IName>(folder)) name->Open(&place);
-    answer(query<IWorkspace>(place), result);
+    if (const auto name = query<IName>(folder)) name->Open(&workspaceObject);
+    answer(query<IWorkspace>(workspaceObject), result);
     return *result ? S_OK : E_FAIL;
 }
 

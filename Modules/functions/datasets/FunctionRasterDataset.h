@@ -24,7 +24,7 @@ public:
     void release();
 
 private:
-    ComPtr<IUnknown> taken;
+    ComPtr<IUnknown> claimedFunction;
 };
 
 // A dataset whose pixels are computed by a raster function on reading. Setters only store: the function is bound by the next call that
@@ -57,7 +57,7 @@ public:
     HRESULT ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
 
     // IComputedPixels
-    HRESULT GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) override;
+    HRESULT GetNativePixels(IRaster* raster, NativePixels& pixels, WKSEnvelope& box, ComPtr<IGeodataXform>& xform) override;
 
     // IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset
     using BasicRasterDataset::Init;
@@ -127,10 +127,10 @@ public:
     HRESULT get_BlockWidth(int32_t* columns) override;
     HRESULT get_BlockHeight(int32_t* rows) override;
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
-    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) override;
-    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
+    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
+    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* raster, int32_t mode, IPixelBlock* block) override;
     HRESULT RefreshRasterBlocks() override;
-    HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) override;
+    HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* raster, IPixelBlock* block) override;
 
     // IRawBlocks, IRasterDatasetInfo, IRasterDatasetPrivate
     using BasicRasterDataset::CreatePixelBlock;
@@ -174,7 +174,7 @@ public:
 private:
     HRESULT bind();
     HRESULT describe();
-    HRESULT describeBands(IGeodataXform* place, IEnvelope* box);
+    HRESULT describeBands(IGeodataXform* xform, IEnvelope* gridExtent);
     HRESULT describeVariables();
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
@@ -182,16 +182,16 @@ private:
     // property of the first variable: functions return it for inputs with several; empty: none
     Variant firstVariableProperty(BSTR name) const;
 
-    HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
-    bool masksByValue(const RasterRequest& on, std::span<const int32_t> bandIndexes) const;
-    ComPtr<IRasterXformer> findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
-    HRESULT nativeGrid(int32_t level, IRaster** grid);
+    HRESULT read(IPnt* topLeft, IRaster* outputGrid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT clip(IPnt* topLeft, IRaster* outputGrid, IPixelBlock* block);
+    bool masksByValue(const RasterRequest& request, std::span<const int32_t> bandIndexes) const;
+    ComPtr<IRasterXformer> findResampler(IPnt* topLeft, IRaster* raster, IPixelBlock* block);
+    HRESULT nativeGrid(int32_t level, IRaster** result);
     HRESULT makeGrid(const Cells& cells, ComPtr<IRaster>& result);
-    HRESULT readMasked(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT readMasked(IPnt* topLeft, IRaster* outputGrid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT findSource();
-    HRESULT prepareSource(IRaster2* asking);
-    HRESULT fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
+    HRESULT prepareSource(IRaster2* raster);
+    HRESULT fillEdges(IPnt* topLeft, IRaster* raster, IPixelBlock* block);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);
     template <class Visit> HRESULT eachDataset(Visit&& visit);  // this dataset, then all in its function tree
@@ -205,7 +205,7 @@ private:
     uint32_t boundRevision = 0;  // `content->revision` when the function was bound
     bool isBinding = false, imageCoordinates = false;
     String basePath;
-    std::vector<FunctionRasterBand*> madeBands;  // by index; `bands` owns the first ones, retiredBands the others
+    std::vector<FunctionRasterBand*> allBands;  // by index; `bands` owns the first ones, retiredBands the others
     std::vector<ComPtr<IRasterBand>> retiredBands;  // beyond the present count, highest first: rasters may still hold them
     OpenedInputs inputs;
     ComPtr<IArray> sources;  // cached until the next binding
@@ -215,7 +215,7 @@ private:
     struct Source {  // the stored pixels that the functions read, if they compute each pixel only from the one at its position
         ComPtr<StoredRasterDataset> dataset;  // empty: there are none, or several on different cells
         ComPtr<IRaster> raster;  // with all bands
-        ComPtr<ISpatialReference> map;  // spatial reference of the last requesting raster
+        ComPtr<ISpatialReference> mapReference;  // spatial reference of the last requesting raster
         ComPtr<IGeodataXform> toMap;
     };
     std::optional<Source> source;  // cached until the next binding

@@ -24,28 +24,28 @@ HRESULT savePart(IUnknown* object, IStream* stream, BOOL clearDirty) {
 
 std::filesystem::path folderOf(IStream* stream) {  // of its file; empty when it has none
     BString file;
-    std::error_code none;
+    std::error_code error;
     if (const auto source = query<IFileOfStream>(stream)) source->get_File(&file);
-    return file.IsEmpty() ? std::filesystem::path() : std::filesystem::absolute(HostPath(file), none).parent_path();
+    return file.IsEmpty() ? std::filesystem::path() : std::filesystem::absolute(HostPath(file), error).parent_path();
 }
 
 // The base folder of relative paths in a template or an argument set. Datasets among the arguments have their own.
-BString inputFolderOf(IUnknown* node, VisitedObjects& met) {
+BString inputFolderOf(IUnknown* node, VisitedObjects& visited) {
     BString folder;
-    const auto look = [&](IUnknown* below) { if (below && folder.IsEmpty()) folder = inputFolderOf(below, met); };
-    met.enter(node, [&] {
-        if (const auto own = query<IFunctionTemplate>(node)) {
+    const auto visit = [&](IUnknown* child) { if (child && folder.IsEmpty()) folder = inputFolderOf(child, visited); };
+    visited.enter(node, [&] {
+        if (const auto functionTemplate = query<IFunctionTemplate>(node)) {
             ComPtr<IRasterFunction> function;
             ComPtr<IUnknown> arguments;
-            own->get_Function(&function);
-            own->get_Arguments(&arguments);
-            look(arguments.get());
-            look(function.get());
+            functionTemplate->get_Function(&function);
+            functionTemplate->get_Arguments(&arguments);
+            visit(arguments.get());
+            visit(function.get());
         } else if (const auto arguments = query<IRasterFunctionArguments>(node)) {
             folder = BasePathOf(node);
-            eachObjectArgument(arguments.get(), [&](BSTR, IUnknown* value) { look(value); });
+            eachObjectArgument(arguments.get(), [&](BSTR, IUnknown* value) { visit(value); });
         } else {
-            look(valueOf(query<IRasterFunctionVariable>(node).get()).get());
+            visit(valueOf(query<IRasterFunctionVariable>(node).get()).get());
         }
         return S_OK;
     });
@@ -66,11 +66,11 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
 }
 
 String FunctionRasterDatasetName::InputFolderFor(IStream* stream) const {
-    VisitedObjects met;
-    BString folder = inputFolderOf(arguments.get(), met);
-    if (folder.IsEmpty()) folder = inputFolderOf(function.get(), met);
-    std::error_code none;
-    return String(std::filesystem::equivalent(folderOf(stream), HostPath(folder), none) ? nullptr : static_cast<const wchar_t*>(folder));
+    VisitedObjects visited;
+    BString folder = inputFolderOf(arguments.get(), visited);
+    if (folder.IsEmpty()) folder = inputFolderOf(function.get(), visited);
+    std::error_code error;
+    return String(std::filesystem::equivalent(folderOf(stream), HostPath(folder), error) ? nullptr : static_cast<const wchar_t*>(folder));
 }
 
 HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const {
@@ -78,15 +78,15 @@ HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, const String& in
     for (IUnknown* part : {static_cast<IUnknown*>(function.get()), arguments.get(), static_cast<IUnknown*>(properties.get())})
         RETURN_IF_FAILED(savePart(part, stream, clearDirty));
     if (inputFolder.IsEmpty()) return S_OK;
-    std::error_code none;
-    const std::filesystem::path place = folderOf(stream);
+    std::error_code error;
+    const std::filesystem::path base = folderOf(stream);
     RETURN_IF_FAILED(inputFolder.Write(stream));
-    return String(place.empty() ? "" : std::filesystem::relative(HostPath(inputFolder), place, none).c_str()).Write(stream);
+    return String(base.empty() ? "" : std::filesystem::relative(HostPath(inputFolder), base, error).c_str()).Write(stream);
 }
 
 HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream, int16_t version) {
     if (version != 1 && version != 2) return E_FAIL;
-    String inputFolder, way;
+    String inputFolder, relativePath;
     ComPtr<IRasterFunction> newFunction;
     ComPtr<IUnknown> newArguments;
     ComPtr<IPropertySet> newProperties;
@@ -95,10 +95,10 @@ HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream, int16_t version)
     RETURN_IF_FAILED(LoadObject(stream, newProperties));
     if (version == 2) {
         RETURN_IF_FAILED(inputFolder.Read(stream));
-        RETURN_IF_FAILED(way.Read(stream));
-        const std::filesystem::path place = folderOf(stream), moved = (place / way.ToUtf8()).lexically_normal();
-        std::error_code none;
-        if (!place.empty() && !way.IsEmpty() && std::filesystem::is_directory(moved, none)) inputFolder = String(moved.c_str());
+        RETURN_IF_FAILED(relativePath.Read(stream));
+        const std::filesystem::path base = folderOf(stream), target = (base / relativePath.ToUtf8()).lexically_normal();
+        std::error_code error;
+        if (!base.empty() && !relativePath.IsEmpty() && std::filesystem::is_directory(target, error)) inputFolder = String(target.c_str());
     }
     function = newFunction;
     arguments = newArguments;
@@ -128,50 +128,50 @@ HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
     return S_OK;
 }
 
-void FunctionRasterDatasetName::PassBasePath(const wchar_t* place) const {
+void FunctionRasterDatasetName::PassBasePath(const wchar_t* path) const {
     struct BasePathSetter final : ForeachOperator {
-        explicit BasePathSetter(const wchar_t* place) : place(place) {}
+        explicit BasePathSetter(const wchar_t* path) : path(path) {}
         HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // each set once: others may contain it, too
             return BasePathOf(arguments).IsEmpty() ? ForeachOperator::GetObjects(arguments, children) : S_OK;
         }
         HRESULT Operate(IUnknown* node) override {
-            const auto based = query<IBasePathSupport>(node);
-            return based && BasePathOf(node).IsEmpty() ? based->put_BasePath(place) : S_OK;
+            const auto pathSupport = query<IBasePathSupport>(node);
+            return pathSupport && BasePathOf(node).IsEmpty() ? pathSupport->put_BasePath(path) : S_OK;
         }
-        const BString place;
-    } setter(place);
+        const BString path;
+    } setter(path);
     for (IUnknown* part : {static_cast<IUnknown*>(query<IFunctionTemplate>(function).get()), arguments.get()})
-        if (part && !setter.place.IsEmpty()) ForeachDatasetName(part, &setter);
+        if (part && !setter.path.IsEmpty()) ForeachDatasetName(part, &setter);
 }
 
 String FunctionRasterDatasetName::Folder() const {
-    BString place;
-    if (folder) folder->get_PathName(&place);
-    return String(place);
+    BString folderPath;
+    if (folder) folder->get_PathName(&folderPath);
+    return String(folderPath);
 }
 
 String FunctionRasterDatasetName::Path() const {
-    const String place = Folder();
-    return file.IsEmpty() || place.IsEmpty() ? file : AppendFile(place, file);
+    const String folderPath = Folder();
+    return file.IsEmpty() || folderPath.IsEmpty() ? file : AppendFile(folderPath, file);
 }
 
 HRESULT FunctionRasterDatasetName::get_Path(BSTR* path) { return answer(Path(), path); }
 
 HRESULT FunctionRasterDatasetName::put_Path(BSTR path) {
-    String place;
+    String folderPath;
     file = L"";
     folder.reset();
     if (!path || !*path) return S_OK;
-    RETURN_IF_FAILED(SplitPath(path, place, file));
-    return place.IsEmpty() ? S_OK : ConstructWorkspaceName(place, &folder);
+    RETURN_IF_FAILED(SplitPath(path, folderPath, file));
+    return folderPath.IsEmpty() ? S_OK : ConstructWorkspaceName(folderPath, &folder);
 }
 
 HRESULT FunctionRasterDatasetName::put_BrowseName(BSTR text) { browseName = text; return S_OK; }
 
 String FunctionRasterDatasetName::BrowseName() const {
-    BString own(browseName.IsEmpty() ? FileSystemPath(file).GetBaseName() : browseName);
-    if (own.IsEmpty() && function) function->get_Name(&own);
-    return String(own);
+    BString name(browseName.IsEmpty() ? FileSystemPath(file).GetBaseName() : browseName);
+    if (name.IsEmpty() && function) function->get_Name(&name);
+    return String(name);
 }
 
 // IName, IDatasetName
@@ -182,30 +182,30 @@ HRESULT FunctionRasterDatasetName::get_NameString(BSTR* text) { return answer(na
 HRESULT FunctionRasterDatasetName::Open(IUnknown** object) {
     RETURN_IF_FAILED(answer(nullptr, object));
     return guarded([&]() -> HRESULT {
-        OpenedInputs* const known = OpenedInputs::Current();
-        ComPtr<IUnknown> dataset = known ? known->Find(*this) : nullptr;
+        OpenedInputs* const openedInputs = OpenedInputs::Current();
+        ComPtr<IUnknown> dataset = openedInputs ? openedInputs->Find(*this) : nullptr;
         if (!dataset) {
             RETURN_IF_FAILED(openNew(dataset));
-            if (known) known->Keep(*this, dataset);
+            if (openedInputs) openedInputs->Keep(*this, dataset);
         }
         return dataset.copyTo(object);
     });
 }
 
 HRESULT FunctionRasterDatasetName::openNew(ComPtr<IUnknown>& dataset) {
-    const auto made = makeObject<FunctionRasterDataset>();
-    if (function) made->CopyDefinition(*this);
+    const auto newDataset = makeObject<FunctionRasterDataset>();
+    if (function) newDataset->CopyDefinition(*this);
     else if (const String path = Path(); path.IsEmpty()) return E_PENDING;
-    else RETURN_IF_FAILED(made->OpenFromFile(BString(path)));
-    RETURN_IF_FAILED(made->EnsureBound());
-    dataset = query<IUnknown>(made);
+    else RETURN_IF_FAILED(newDataset->OpenFromFile(BString(path)));
+    RETURN_IF_FAILED(newDataset->EnsureBound());
+    dataset = query<IUnknown>(newDataset);
     return S_OK;
 }
 
 // Names that only specify a file are created again for each path that is read.
 ComPtr<IUnknown> OpenedInputs::Find(const FunctionRasterDatasetName& name) const {
-    for (const auto& [known, dataset] : inputs)
-        if (known.get() == &name || (!name.function && !known->function && known->Path() == name.Path())) return dataset;
+    for (const auto& [cachedName, dataset] : inputs)
+        if (cachedName.get() == &name || (!name.function && !cachedName->function && cachedName->Path() == name.Path())) return dataset;
     return {};
 }
 
@@ -229,19 +229,19 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
     return guarded([&]() -> HRESULT {
         int16_t version = 0;
         String texts[3];
-        ComPtr<IWorkspaceName> place;
+        ComPtr<IWorkspaceName> newFolder;
         RETURN_IF_FAILED(HxStreamRead(stream, version));
         for (String& text : texts) RETURN_IF_FAILED(text.Read(stream));
-        RETURN_IF_FAILED(LoadObject(stream, place));
+        RETURN_IF_FAILED(LoadObject(stream, newFolder));
         RETURN_IF_FAILED(LoadContent(stream, version));
         file = texts[0];
         browseName = texts[1];
         nameString = texts[2];
-        folder = place;
-        const std::filesystem::path was = HostPath(Folder()), is = folderOf(stream);
-        std::error_code none;
-        if (!is.empty() && is.filename() == was.filename() && !std::filesystem::exists(was, none))  // moved with the file that refers to it
-            RETURN_IF_FAILED(put_Path(BString(String((is / file.ToUtf8()).c_str()))));
+        folder = newFolder;
+        const std::filesystem::path oldFolder = HostPath(Folder()), base = folderOf(stream);
+        std::error_code error;
+        if (!base.empty() && base.filename() == oldFolder.filename() && !std::filesystem::exists(oldFolder, error))  // moved with the file that refers to it
+            RETURN_IF_FAILED(put_Path(BString(String((base / file.ToUtf8()).c_str()))));
         PassBasePath(Folder());
         return S_OK;
     });
@@ -268,12 +268,12 @@ HRESULT FunctionRasterDatasetName::get_NativeType(INativeType** type) {
 
 HRESULT FunctionRasterDatasetName::get_Metadata(IPropertySet** document) {
     RETURN_IF_FAILED(answer(nullptr, document));
-    Variant kept;
-    if (properties) properties->GetProperty(metadataName, kept.Out());
-    if (const auto own = query<IPropertySet>(kept.Object())) return CloneAs(own.get(), document);
-    ComPtr<IPropertySet> empty;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_XmlPropertySet, empty));
-    return answer(empty, document);
+    Variant storedValue;
+    if (properties) properties->GetProperty(metadataName, storedValue.Out());
+    if (const auto storedDocument = query<IPropertySet>(storedValue.Object())) return CloneAs(storedDocument.get(), document);
+    ComPtr<IPropertySet> emptyDocument;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_XmlPropertySet, emptyDocument));
+    return answer(emptyDocument, document);
 }
 
 HRESULT FunctionRasterDatasetName::put_Metadata(IPropertySet* document) {

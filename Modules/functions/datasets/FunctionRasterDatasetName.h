@@ -20,7 +20,7 @@ public:
     String InputFolderFor(IStream* stream) const;  // base folder of relative paths; empty: the file's folder, wherever that is moved
     static int16_t VersionWith(const String& inputFolder) { return inputFolder.IsEmpty() ? 1 : 2; }
     HRESULT MakeProperties();  // creates the property set unless there is one
-    void PassBasePath(const wchar_t* folder) const;  // sets the base path in the function tree, but not in and below argument sets with one
+    void PassBasePath(const wchar_t* path) const;  // sets the base path in the function tree, but not in and below argument sets with one
 
     // IFunctionRasterDatasetName
     HRESULT get_Function(IRasterFunction** result) override;

@@ -42,12 +42,12 @@ ComPtr<IRasterFunction> templateAround(const ComPtr<IRasterFunction>& inner, Nam
 
 class CachingFunction final : public TestFunction<CachingFunction> {
 public:
-    CachingFunction(std::vector<std::string>& told, const char* name, HRESULT result) : told(told), name(name), result(result) {}
-    HRESULT RefreshCache() override { told.push_back("refresh " + name); return result; }
-    HRESULT ClearCache(IUnknown* arguments) override { told.push_back(arguments ? "clear " + name : "nothing"); return result; }
+    CachingFunction(std::vector<std::string>& calls, const char* name, HRESULT result) : calls(calls), name(name), result(result) {}
+    HRESULT RefreshCache() override { calls.push_back("refresh " + name); return result; }
+    HRESULT ClearCache(IUnknown* arguments) override { calls.push_back(arguments ? "clear " + name : "nothing"); return result; }
 
 private:
-    std::vector<std::string>& told;
+    std::vector<std::string>& calls;
     const std::string name;
     const HRESULT result;
 };
@@ -177,11 +177,11 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
     struct Grid { int32_t wkid; WKSEnvelope box; int32_t columns, rows; };
     for (const Grid& grid : {Grid{32633, {500000, 5000000, 504000, 5003000}, 40, 30}, {32633, {500000, 5000000, 504000, 5003000}, 20, 15},
                              {32633, {500130, 5000270, 501330, 5001470}, 31, 17}, {4326, {15.001, 45.151, 15.061, 45.181}, 25, 12}}) {
-        const std::string shown = onGrid(fullRaster(dataset.get()), grid.wkid, grid.box, grid.columns, grid.rows);
-        EXPECT_EQ(shown, onGrid(fullRaster(expected.get()), grid.wkid, grid.box, grid.columns, grid.rows))
+        const std::string actual = onGrid(fullRaster(dataset.get()), grid.wkid, grid.box, grid.columns, grid.rows);
+        EXPECT_EQ(actual, onGrid(fullRaster(expected.get()), grid.wkid, grid.box, grid.columns, grid.rows))
             << grid.wkid << " " << grid.columns;
-        EXPECT_EQ(shown, onGrid(defaultRaster(bandOf(dataset.get(), 0).get()), grid.wkid, grid.box, grid.columns, grid.rows));
-        EXPECT_GT(std::count_if(shown.begin(), shown.end(), [](char c) { return c >= '1' && c <= '9'; }), 20);
+        EXPECT_EQ(actual, onGrid(defaultRaster(bandOf(dataset.get(), 0).get()), grid.wkid, grid.box, grid.columns, grid.rows));
+        EXPECT_GT(std::count_if(actual.begin(), actual.end(), [](char c) { return c >= '1' && c <= '9'; }), 20);
     }
 }
 
@@ -191,7 +191,7 @@ TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
                     .value = [](int32_t column, int32_t row, int32_t) { return (column / 5 + row / 5) % 4 ? 100 + column + row : -9999; }};
     const Variant heights(makeDataset(spec));
     spec.noData = -9999;
-    const auto known = makeDataset(spec);
+    const auto withNoData = makeDataset(spec);
     const NamedValues range{{L"Raster", heights}, {L"NoDataRange", doubles({-9999, -9999})}};
     const auto mask = compute(CLSID_MaskFunction, range), plain = compute(CLSID_IdentityFunction, {{L"Raster", heights}}),
                withBand = compute(CLSID_IdentityFunction, {{L"Raster", heights}});
@@ -207,15 +207,15 @@ TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
     for (const rstResamplingTypes method : {rstResampleBilinear, rstResampleCubic, rstResampleAverage})
         for (const Grid& grid : {Grid{32633, {500000, 5000000, 504000, 5003000}, 80, 60},
                                  {32633, {500000, 5000000, 504000, 5003000}, 27, 20}, {4326, {15.001, 45.151, 15.061, 45.181}, 50, 24}}) {
-            const auto shown = [&](const ComPtr<IRaster>& raster) {
+            const auto pixelsOnGrid = [&](const ComPtr<IRaster>& raster) {
                 check(raster->put_ResampleMethod(method));
                 return onGrid(raster, grid.wkid, grid.box, grid.columns, grid.rows);
             };
-            const std::string expected = shown(fullRaster(known.get()));
-            EXPECT_EQ(shown(fullRaster(mask.get())), expected) << method << " " << grid.columns;
-            EXPECT_EQ(shown(fullRaster(ofTemplate.get())), expected) << method << " " << grid.columns;
-            EXPECT_EQ(shown(fullRaster(withBand.get())), expected) << method << " " << grid.columns;
-            EXPECT_EQ(shown(withRaster()), expected) << method << " " << grid.columns;
+            const std::string expected = pixelsOnGrid(fullRaster(withNoData.get()));
+            EXPECT_EQ(pixelsOnGrid(fullRaster(mask.get())), expected) << method << " " << grid.columns;
+            EXPECT_EQ(pixelsOnGrid(fullRaster(ofTemplate.get())), expected) << method << " " << grid.columns;
+            EXPECT_EQ(pixelsOnGrid(fullRaster(withBand.get())), expected) << method << " " << grid.columns;
+            EXPECT_EQ(pixelsOnGrid(withRaster()), expected) << method << " " << grid.columns;
         }
 }
 
@@ -237,13 +237,13 @@ TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
             }
             return Variant(bands);
         };
-        const Variant heights = twoBands(NAN), known = twoBands(-9999);
+        const Variant heights = twoBands(NAN), withNoData = twoBands(-9999);
         for (const int32_t map : {32633, 4326, 3857}) {
             const auto projected = [&](const Variant& raster) {
                 return compute(CLSID_ReprojectFunction, {{L"Raster", raster}, {L"SpatialReference", Variant(spatialReference(map))}});
             };
             const Variant seen(projected(heights));
-            const auto expected = projected(known),
+            const auto expected = projected(withNoData),
                        mask = compute(CLSID_MaskFunction, {{L"Raster", seen}, {L"NoDataRange", doubles({-9999, -9999})}});
             for (const int32_t share : {1, 3, 5, 12})
                 for (const int32_t seenOn : {map, 3035}) {
@@ -259,10 +259,10 @@ TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
                         check(grid->put_Height(rows / share));
                         return readPixels(raster.get());
                     };
-                    const std::vector<double> own = read(mask), other = read(expected);
+                    const std::vector<double> actual = read(mask), expectedPixels = read(expected);
                     size_t wrong = 0;
-                    for (size_t i = 0; i < own.size(); ++i)
-                        wrong += std::isnan(other[i]) ? !std::isnan(own[i]) : !(std::fabs(own[i] - other[i]) < 0.2);
+                    for (size_t i = 0; i < actual.size(); ++i)
+                        wrong += std::isnan(expectedPixels[i]) ? !std::isnan(actual[i]) : !(std::fabs(actual[i] - expectedPixels[i]) < 0.2);
                     EXPECT_EQ(wrong, 0u) << hasLevels << " " << map << " 1/" << share << " " << seenOn;
                 }
         }
@@ -361,7 +361,7 @@ TEST(FunctionRasterDataset, CountsTheCellsOfAnImage) {
     check(inTemplate->put_Arguments(makeArguments({{L"Raster", picture}, {L"GeodataXform", Variant(camera)}}).get()));
     const auto fromTemplate = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     check(fromTemplate->Init(need<IRasterFunction>(inTemplate).get(), nullptr));
-    const auto shown = [](const ComPtr<IRasterBand>& band) {
+    const auto contentOf = [](const ComPtr<IRasterBand>& band) {
         ComPtr<IEnvelope> extent;
         int32_t columns = 0, rows = 0;
         check(need<IGeoDataset2>(band)->get_NativeExtent(&extent));
@@ -376,7 +376,7 @@ TEST(FunctionRasterDataset, CountsTheCellsOfAnImage) {
         const auto band = bandOf(dataset.get(), 0);
         for (const bool inImage : {false, true, false}) {
             check(need<IImageCoordinateMode>(dataset)->put_ImageCoordinates(asVariantBool(inImage)));
-            EXPECT_EQ(shown(band), inImage ? "0 0 3 1: 0 1 2" : "-1.5 -4.5 1.5 4.5: 1 / 1 / 1");
+            EXPECT_EQ(contentOf(band), inImage ? "0 0 3 1: 0 1 2" : "-1.5 -4.5 1.5 4.5: 1 / 1 / 1");
         }
     }
 }
@@ -495,14 +495,14 @@ TEST(FunctionRasterDataset, StandsOnOthers) {
                                {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}, {L"Again", Variant(image)}});
     EXPECT_EQ(pixels(outer.get()), "100 . 102");
 
-    const auto contains = [](IArray* list, std::initializer_list<IUnknown*> wanted) {
+    const auto contains = [](IArray* list, std::initializer_list<IUnknown*> expected) {
         int32_t count = 0;
         list->get_Count(&count);
-        bool same = count == int32_t(wanted.size());
+        bool same = count == int32_t(expected.size());
         for (int32_t i = 0; same && i < count; ++i) {
             ComPtr<IUnknown> element;
             list->get_Element(i, &element);
-            same = sameObject(element.get(), wanted.begin()[i]);
+            same = sameObject(element.get(), expected.begin()[i]);
         }
         return same;
     };
@@ -524,19 +524,19 @@ TEST(FunctionRasterDataset, KeepsKeyPropertiesBeforeThoseOfTheFunction) {
     properties->SetProperty(L"Unit"_bstr, Variant(L"Amplitude"));
     properties->SetBandProperty(L"BandName"_bstr, 1, Variant(L"VV"));
     const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(image)}});
-    const auto own = need<IRasterKeyProperties>(dataset);
+    const auto datasetProperties = need<IRasterKeyProperties>(dataset);
     const auto textOf = [&](BSTR name, int32_t band = -1) {
         Variant value;
-        if (band < 0) own->GetProperty(name, value.Out());
-        else own->GetBandProperty(name, band, value.Out());
+        if (band < 0) datasetProperties->GetProperty(name, value.Out());
+        else datasetProperties->GetBandProperty(name, band, value.Out());
         return value.IsText() ? String(value.Text()).ToUtf8() : "";
     };
     EXPECT_EQ(textOf(L"Unit"_bstr), "Amplitude");
     BString name;
     bandOf(dataset.get(), 1)->get_Bandname(&name);
     EXPECT_EQ(String(name), L"VV");
-    own->SetProperty(L"Unit"_bstr, Variant(L"Intensity"));
-    own->SetBandProperty(L"WavelengthMin"_bstr, 1, Variant(L"0.5"));
+    datasetProperties->SetProperty(L"Unit"_bstr, Variant(L"Intensity"));
+    datasetProperties->SetBandProperty(L"WavelengthMin"_bstr, 1, Variant(L"0.5"));
     EXPECT_EQ(textOf(L"Unit"_bstr), "Intensity");
     EXPECT_EQ(textOf(L"WavelengthMin"_bstr, 1), "0.5");
     EXPECT_EQ(textOf(L"BandName"_bstr, 1), "VV");
@@ -585,12 +585,12 @@ TEST(FunctionRasterDataset, LivesInFilesAndNames) {
         EXPECT_EQ(String(text.Text()), L"masked");
 
         const auto name = fullName(read.get());
-        BString path, shown, inFolder;
+        BString path, browseName, inFolder;
         need<IFunctionRasterDatasetName>(name)->get_Path(&path);
-        need<IDataset>(read)->get_BrowseName(&shown);
+        need<IDataset>(read)->get_BrowseName(&browseName);
         need<IDatasetName>(name)->get_Name(&inFolder);
         EXPECT_EQ(String(path), String((folder / file).c_str()));
-        EXPECT_EQ(String(shown), L"b");
+        EXPECT_EQ(String(browseName), L"b");
         EXPECT_EQ(String(inFolder), String(file));
         EXPECT_EQ(pixels(opened(name.get()).get()), "100 . 102");
         EXPECT_EQ(pixels(opened(stored(name).get()).get()), "100 . 102");
@@ -651,14 +651,14 @@ TEST(FunctionRasterDataset, MaintainsTheCachesOfAllFunctions) {
     const auto image = makeDataset();
     const auto inner = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     const auto outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    std::vector<std::string> told;
-    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(told, "inner", E_FAIL).get(), makeArguments({{L"Raster", Variant(image)}}).get()),
+    std::vector<std::string> calls;
+    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(calls, "inner", E_FAIL).get(), makeArguments({{L"Raster", Variant(image)}}).get()),
               S_OK);
-    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(told, "outer", S_FALSE).get(), makeArguments({{L"Raster", Variant(inner)}}).get()),
+    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(calls, "outer", S_FALSE).get(), makeArguments({{L"Raster", Variant(inner)}}).get()),
               S_OK);
     EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->RefreshCache(), S_FALSE);
     EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->ClearCache(), S_FALSE);
-    EXPECT_THAT(told, testing::ElementsAre("refresh outer", "refresh inner", "clear outer", "clear inner"));
+    EXPECT_THAT(calls, testing::ElementsAre("refresh outer", "refresh inner", "clear outer", "clear inner"));
 }
 
 TEST(FunctionRasterDataset, TellsItsArgumentsWhereRelativePathsBegin) {
@@ -758,14 +758,14 @@ TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
     const TemporaryFolder folder;
     for (const char* name : {"a.tif", "map 1:50.tif"}) makeFile(folder / name, {.columns = 2, .rows = 1});
     const auto arguments = makeArguments({{L"Raster", Variant(L"map 1:50.tif")}});
-    const auto held = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(L"a.tif"), true))}});
-    const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    own->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
-    own->put_Arguments(held.get());
+    const auto variableArguments = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(L"a.tif"), true))}});
+    const auto functionTemplate = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    functionTemplate->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
+    functionTemplate->put_Arguments(variableArguments.get());
     const auto inner = makeTemplate(query<IUnknown>(makeVariable(L"Image", {}, true)));
     const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
         {create<IRasterFunction>(CLSID_IdentityFunction), query<IUnknown>(arguments)},
-        {query<IRasterFunction>(own), nullptr},
+        {query<IRasterFunction>(functionTemplate), nullptr},
         {templateAround(templateAround(inner, {{L"Image", Variant(L"a.tif")}}), {}), query<IUnknown>(makeArguments({}))}};
     for (const auto& [function, values] : cases) {
         const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
@@ -819,9 +819,9 @@ TEST(FunctionRasterDataset, FindsTheInputsBesideItsFile) {
 TEST(FunctionRasterDataset, KeepsItsInputsWhenItIsSavedElsewhere) {
     const TemporaryFolder folder;
     for (const int year : {2023, 2024}) {
-        const std::filesystem::path place = folder / "project" / std::to_string(year);
-        std::filesystem::create_directories(place);
-        makeFile(place / "b4.tif", {.columns = 1, .rows = 1, .value = [=](int32_t, int32_t, int32_t) { return year - 2000; }});
+        const std::filesystem::path yearFolder = folder / "project" / std::to_string(year);
+        std::filesystem::create_directories(yearFolder);
+        makeFile(yearFolder / "b4.tif", {.columns = 1, .rows = 1, .value = [=](int32_t, int32_t, int32_t) { return year - 2000; }});
     }
     const auto saveNew = [&](const ComPtr<IRasterFunction>& function, IUnknown* arguments, const std::string& file) {
         const auto made = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
@@ -856,12 +856,12 @@ TEST(FunctionRasterDataset, KeepsItsInputsWhenItIsSavedElsewhere) {
 
 TEST(FunctionRasterDataset, KnowsItsInputBehindDatasetsThatItMeetsTwice) {
     const auto inner = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset())}});
-    const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    own->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
-    own->put_Arguments(makeArguments({{L"First", Variant(inner)}, {L"Second", Variant(inner)},
-                                      {L"Raster", Variant(makeVariable(L"Raster", {}, true))}}).get());
+    const auto functionTemplate = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    functionTemplate->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
+    functionTemplate->put_Arguments(makeArguments({{L"First", Variant(inner)}, {L"Second", Variant(inner)},
+                                                   {L"Raster", Variant(makeVariable(L"Raster", {}, true))}}).get());
     const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    check(dataset->Init(query<IRasterFunction>(own).get(),
+    check(dataset->Init(query<IRasterFunction>(functionTemplate).get(),
                         makeArguments({{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1}))}}).get()));
     ComPtr<IArray> sources;
     int32_t count = 0;

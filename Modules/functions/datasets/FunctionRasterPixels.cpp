@@ -19,35 +19,35 @@ using rasterobject::BlockShape, rasterobject::pixelAt, rasterobject::reuseBlock,
 namespace {
 
 // Whether a raster returns pixels at their positions in this spatial reference, or transforms them only by projections.
-bool isProjected(IRaster2* raster, ISpatialReference* map) {
-    ComPtr<IGeodataXform> xform, first;
+bool isProjected(IRaster2* raster, ISpatialReference* mapReference) {
+    ComPtr<IGeodataXform> xform, firstXform;
     ComPtr<ISpatialReference> reference;
     VARIANT_BOOL identity = VARIANT_FALSE;
     int32_t count = 0;
     raster->get_GeodataXform(&xform);
-    first = xform;
+    firstXform = xform;
     const auto chain = query<IXformChain>(xform);
     if (chain) chain->get_Count(&count);
     for (int32_t i = count - 1; i >= 0; --i) {
-        first.reset();
-        chain->get_Item(i, &first);
-        if (i > 0 && !query<IProjectionXform>(first)) return false;
+        firstXform.reset();
+        chain->get_Item(i, &firstXform);
+        if (i > 0 && !query<IProjectionXform>(firstXform)) return false;
     }
-    if (!first || FAILED(first->get_IsIdentity(&identity)) || !identity) return false;
-    first->get_SpatialReference(&reference);
-    return HasSameCoordinates(reference.get(), map);
+    if (!firstXform || FAILED(firstXform->get_IsIdentity(&identity)) || !identity) return false;
+    firstXform->get_SpatialReference(&reference);
+    return HasSameCoordinates(reference.get(), mapReference);
 }
 
-bool isOnSameMap(IGeoDataset* first, IGeoDataset* second) {
-    ComPtr<ISpatialReference> map, other;
-    first->get_SpatialReference(&map);
-    second->get_SpatialReference(&other);
-    return IsSameSpatialReference(map.get(), other.get());
+bool hasSameReference(IGeoDataset* first, IGeoDataset* second) {
+    ComPtr<ISpatialReference> firstReference, secondReference;
+    first->get_SpatialReference(&firstReference);
+    second->get_SpatialReference(&secondReference);
+    return IsSameSpatialReference(firstReference.get(), secondReference.get());
 }
 
 bool hasSameCells(IRasterBand* first, IRasterBand* second) {
-    const auto place = query<IGeoDataset>(first), other = query<IGeoDataset>(second);
-    if (!place || !other || !isOnSameMap(place.get(), other.get())) return false;
+    const auto firstDataset = query<IGeoDataset>(first), secondDataset = query<IGeoDataset>(second);
+    if (!firstDataset || !secondDataset || !hasSameReference(firstDataset.get(), secondDataset.get())) return false;
     const auto cellsOf = [](IRasterBand* band) {
         ComPtr<IEnvelope> extent;
         int32_t columns = 0, rows = 0;
@@ -65,29 +65,29 @@ bool hasSameCells(IRasterBand* first, IRasterBand* second) {
 // The input dataset of a function that is a point operation. If several stored datasets have the same cells, the first one.
 ComPtr<IRasterDataset> inputOf(IRasterFunction* function) {
     ComPtr<IUnknown> input;
-    ComPtr<IRasterBand> first;
+    ComPtr<IRasterBand> firstBand;
     ComPtr<IRasterDataset> dataset;
-    ComPtr<ISpatialReference> map;
+    ComPtr<ISpatialReference> mapReference;
     int32_t count = 0;
-    const auto point = query<IPointFunction>(function);
-    if (!point || FAILED(point->get_InputRaster(&input))) return {};
-    const auto members = query<IRasterBandCollection>(input);
-    if (members) members->get_Count(&count);
+    const auto pointFunction = query<IPointFunction>(function);
+    if (!pointFunction || FAILED(pointFunction->get_InputRaster(&input))) return {};
+    const auto bands = query<IRasterBandCollection>(input);
+    if (bands) bands->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
-        ComPtr<IRasterDataset> own;
-        if (FAILED(members->Item(i, &band)) || FAILED(band->get_RasterDataset(&own))) return {};
+        ComPtr<IRasterDataset> bandDataset;
+        if (FAILED(bands->Item(i, &band)) || FAILED(band->get_RasterDataset(&bandDataset))) return {};
         if (i == 0) {
-            first = band;
-            dataset = own;
+            firstBand = band;
+            dataset = bandDataset;
         }
         const bool isStored = bool(query<INativeRasterDataset>(dataset));
-        if (!sameObject(own.get(), dataset.get()) && !(isStored && hasSameCells(first.get(), band.get()))) return {};
+        if (!sameObject(bandDataset.get(), dataset.get()) && !(isStored && hasSameCells(firstBand.get(), band.get()))) return {};
     }
     const auto raster = query<IRaster2>(input);
-    const auto place = query<IGeoDataset>(dataset);
-    if (place) place->get_SpatialReference(&map);
-    return raster && place && isProjected(raster.get(), map.get()) ? dataset : nullptr;
+    const auto geoDataset = query<IGeoDataset>(dataset);
+    if (geoDataset) geoDataset->get_SpatialReference(&mapReference);
+    return raster && geoDataset && isProjected(raster.get(), mapReference.get()) ? dataset : nullptr;
 }
 
 // Pixels of up to four bits use a byte each, in which functions may set all bits.
@@ -103,15 +103,15 @@ void limitToBits(IPixelBlock* block) {
 }
 
 // Most functions compute all their bands at once. They read into the block itself if it has these bands and the output's pixel type.
-HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* outputGrid, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     BlockShape shape = shapeOf(block);
     if (shape.planes != int32_t(bandIndexes.size())) return E_INVALIDARG;
     bool isWhole = shape.planes == bandCount && shape.type == pixelType;
     for (int32_t i = 0; isWhole && i < bandCount; ++i) isWhole = bandIndexes[size_t(i)] == i;
     if (isWhole) {
-        RETURN_IF_FAILED(content->function->Read(topLeft, on, block));
+        RETURN_IF_FAILED(content->function->Read(topLeft, outputGrid, block));
         limitToBits(block);
-        return clip(topLeft, on, block);
+        return clip(topLeft, outputGrid, block);
     }
 
     const auto bandwise = query<IBandwiseFunction>(content->function);
@@ -121,8 +121,8 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     Variant noData;
     GetNoDataValue(noData.Out());
     RETURN_IF_FAILED(::Clear(noData, query<IPixelBlock3>(wholeBlock).get()));  // as rasters do with their own blocks
-    RETURN_IF_FAILED(bandwise ? bandwise->ReadBands(topLeft, on, bandIndexes, wholeBlock.get())
-                              : content->function->Read(topLeft, on, wholeBlock.get()));
+    RETURN_IF_FAILED(bandwise ? bandwise->ReadBands(topLeft, outputGrid, bandIndexes, wholeBlock.get())
+                              : content->function->Read(topLeft, outputGrid, wholeBlock.get()));
     limitToBits(wholeBlock.get());
     for (size_t i = 0; i < bandIndexes.size(); ++i) {
         const PixelPlane from = planeOf(wholeBlock.get(), bandwise ? int32_t(i) : bandIndexes[i]), to = planeOf(block, int32_t(i));
@@ -131,61 +131,61 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
         if (to.mask && from.mask) std::copy_n(from.mask, from.maskBytes(), to.mask);
         else if (to.mask) std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
     }
-    return clip(topLeft, on, block);
+    return clip(topLeft, outputGrid, block);
 }
 
 // Functions that read neighbouring pixels also return values outside their raster, which the next function would treat as pixels. In other
 // spatial references, clipping takes nearly as long as reading a band, and most functions do not need it.
-HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* block) {
+HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* outputGrid, IPixelBlock* block) {
     ComPtr<ISpatialReference> reference;
-    if (const auto place = query<IRasterProps>(on)) place->get_SpatialReference(&reference);
+    if (const auto props = query<IRasterProps>(outputGrid)) props->get_SpatialReference(&reference);
     const bool isKnown = IsValidSpatialReference(spatialReference.get());
     if (isKnown != IsValidSpatialReference(reference.get())) return S_OK;
-    const bool isOnOwnMap = !isKnown || IsSameSpatialReference(spatialReference.get(), reference.get());
-    return isOnOwnMap || !query<IPointFunction>(content->function) ? area.clip(true, topLeft, on, block) : S_OK;
+    const bool isSameReference = !isKnown || IsSameSpatialReference(spatialReference.get(), reference.get());
+    return isSameReference || !query<IPointFunction>(content->function) ? area.clip(true, topLeft, outputGrid, block) : S_OK;
 }
 
 // Whether some values must be masked before resampling, which would mix them into others: those that the function masks, or a NoData value
 // of the raster that the function does not know.
-bool FunctionRasterDataset::masksByValue(const RasterRequest& on, std::span<const int32_t> bandIndexes) const {
-    if (on.method == rstResampleNearest) return false;
+bool FunctionRasterDataset::masksByValue(const RasterRequest& request, std::span<const int32_t> bandIndexes) const {
+    if (request.method == rstResampleNearest) return false;
     if (query<IValueMaskFunction>(content->function)) return true;
-    Variant known;
-    output->get_NoData(known.Out());
-    for (size_t i = 0; on.NoData().vt != VT_EMPTY && i < bandIndexes.size(); ++i) {
-        Variant own, wanted;
-        GetNoDataElement(known, bandIndexes[i], own);
-        GetNoDataElement(on.NoData(), int32_t(i), wanted);
-        if (wanted.IsNumeric() && !(own.IsNumeric() && double(own) == double(wanted))) return true;
+    Variant outputNoData;
+    output->get_NoData(outputNoData.Out());
+    for (size_t i = 0; request.NoData().vt != VT_EMPTY && i < bandIndexes.size(); ++i) {
+        Variant bandNoData, rasterNoData;
+        GetNoDataElement(outputNoData, bandIndexes[i], bandNoData);
+        GetNoDataElement(request.NoData(), int32_t(i), rasterNoData);
+        if (rasterNoData.IsNumeric() && !(bandNoData.IsNumeric() && double(bandNoData) == double(rasterNoData))) return true;
     }
     return false;
 }
 
 // The raster's transformer if its cells are not those of the output, otherwise null. Also null if only one of the two is in image space.
-ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
+ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
     ComPtr<IRasterXformer> xformer;
     ComPtr<ISpatialReference> reference;
     WKSPoint corner;
     std::vector<WKSPoint> corners;
-    const auto raster = query<IRaster2>(asking);
-    if (!raster || FAILED(topLeft->QueryCoords(&corner.x, &corner.y))) return nullptr;
-    if (const auto place = query<IRasterProps>(asking)) place->get_SpatialReference(&reference);
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2 || FAILED(topLeft->QueryCoords(&corner.x, &corner.y))) return nullptr;
+    if (const auto props = query<IRasterProps>(raster)) props->get_SpatialReference(&reference);
     if (bool(query<IImageCoordinateSystem>(reference)) != ImageCells().has_value()) return nullptr;
-    raster->get_RasterXformer(&xformer);
-    VARIANT_BOOL isThere = VARIANT_TRUE;  // in other spatial references, the transformer itself finds cells that need no resampling
-    if (prepareSource(raster.get()) == S_OK) source->toMap->get_IsIdentity(&isThere);
-    if (!isThere) return xformer;
+    raster2->get_RasterXformer(&xformer);
+    VARIANT_BOOL isIdentity = VARIANT_TRUE;  // in other spatial references, the transformer itself finds cells that need no resampling
+    if (prepareSource(raster2.get()) == S_OK) source->toMap->get_IsIdentity(&isIdentity);
+    if (!isIdentity) return xformer;
     const auto finder = query<INativeCellFinder>(xformer);
     const BlockShape shape = shapeOf(block);
-    const bool isOnOwnCells = !finder
+    const bool isAligned = !finder
                               || SUCCEEDED(finder->FindCorners(pixelAt(corner.x), pixelAt(corner.y), shape.width, shape.height, corners));
-    return isOnOwnCells ? nullptr : xformer;
+    return isAligned ? nullptr : xformer;
 }
 
-HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
-    if (!topLeft || !asking || !block) return E_INVALIDARG;
+HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
+    if (!topLeft || !raster || !block) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        RasterRequest on;
+        RasterRequest request;
         std::vector<int32_t> indexes;
         IConcurrentFunction::Reader reader;
         ComPtr<IRasterXformer> resampler;
@@ -193,24 +193,24 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
             RETURN_IF_FAILED(EnsureBound());
-            RETURN_IF_FAILED(on.ReadFrom(asking));
-            RETURN_IF_FAILED(on.FindBands(bands, indexes));
+            RETURN_IF_FAILED(request.ReadFrom(raster));
+            RETURN_IF_FAILED(request.FindBands(bands, indexes));
             if (indexes.empty()) return S_OK;
             const BlockShape shape = shapeOf(block);
             const bool isPlain = shape.type == pixelType && shape.planes == int32_t(indexes.size());
-            if (masksByValue(on, indexes)) resampler = findResampler(topLeft, asking, block);
+            if (masksByValue(request, indexes)) resampler = findResampler(topLeft, raster, block);
             if (const auto concurrent = isPlain ? query<IConcurrentFunction>(content->function) : nullptr) reader = concurrent->GetReader();
-            if (!resampler && !reader) RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
+            if (!resampler && !reader) RETURN_IF_FAILED(read(topLeft, raster, indexes, block));
         }
         if (resampler) {  // cells are masked before they are resampled
             RETURN_IF_FAILED(resampler->Read(topLeft, block));
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
-            RETURN_IF_FAILED(clip(topLeft, asking, block));
-            return hasCutCells && !isArea(on.method) ? fillEdges(topLeft, asking, block) : S_OK;
+            RETURN_IF_FAILED(clip(topLeft, raster, block));
+            return hasCutCells && !isArea(request.method) ? fillEdges(topLeft, raster, block) : S_OK;
         }
-        if (reader) RETURN_IF_FAILED(reader(topLeft, asking, indexes, block));
-        return on.NoData().vt == VT_EMPTY ? S_OK : Mask(on.NoData(), query<IPixelBlock3>(block).get());
+        if (reader) RETURN_IF_FAILED(reader(topLeft, raster, indexes, block));
+        return request.NoData().vt == VT_EMPTY ? S_OK : Mask(request.NoData(), query<IPixelBlock3>(block).get());
     });
 }
 
@@ -220,34 +220,34 @@ std::optional<FunctionRasterDataset::Cells> FunctionRasterDataset::ImageCells() 
     if (!guard) return {};
     if (image) return image;
     const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper);
-    const auto place = createObject<IGeodataXform>(CLSID_IdentityXform);
+    const auto xform = createObject<IGeodataXform>(CLSID_IdentityXform);
     ComPtr<ISpatialReference> reference;
-    ComPtr<IEnvelope> area;
+    ComPtr<IEnvelope> imageExtent;
     ComPtr<IPnt> cellSize;
     WKSPoint cell;
-    if (!helper || !place || FAILED(helper->putref_RasterDataset(static_cast<IRasterDataset3*>(this)))) return {};
+    if (!helper || !xform || FAILED(helper->putref_RasterDataset(static_cast<IRasterDataset3*>(this)))) return {};
     helper->get_SpatialReference(&reference);
     const auto system = query<IImageCoordinateSystem>(reference);
-    if (!system || FAILED(system->get_Extent(&area)) || FAILED(system->get_CellSize(&cellSize)) ||
+    if (!system || FAILED(system->get_Extent(&imageExtent)) || FAILED(system->get_CellSize(&cellSize)) ||
         FAILED(cellSize->QueryCoords(&cell.x, &cell.y)))
         return {};
-    place->putref_SpatialReference(reference.get());
-    const WKSEnvelope box = rasterobject::cornersOf(area.get());
+    xform->putref_SpatialReference(reference.get());
+    const WKSEnvelope box = rasterobject::cornersOf(imageExtent.get());
     const auto count = [](double length, double size) { return saturated<int32_t>(length / size + 0.5); };
-    return image = Cells{place, area, count(box.xmax - box.xmin, cell.x), count(box.ymax - box.ymin, cell.y)};
+    return image = Cells{xform, imageExtent, count(box.xmax - box.xmin, cell.x), count(box.ymax - box.ymin, cell.y)};
 }
 
 HRESULT FunctionRasterDataset::makeGrid(const Cells& cells, ComPtr<IRaster>& result) {
-    ComPtr<IRaster> made;
-    RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(0, 0, &made));  // without bands, which would keep a reference to this dataset
-    const auto place = query<IRaster2>(made);
-    const auto properties = query<IRasterProps>(made);
-    if (!place || !properties) return E_NOINTERFACE;
-    RETURN_IF_FAILED(place->put_GeodataXform(cells.place.get()));
+    ComPtr<IRaster> newGrid;
+    RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(0, 0, &newGrid));  // without bands, which would keep a reference to this dataset
+    const auto raster2 = query<IRaster2>(newGrid);
+    const auto properties = query<IRasterProps>(newGrid);
+    if (!raster2 || !properties) return E_NOINTERFACE;
+    RETURN_IF_FAILED(raster2->put_GeodataXform(cells.place.get()));
     RETURN_IF_FAILED(properties->put_Extent(cells.extent.get()));
     RETURN_IF_FAILED(properties->put_Width(cells.width));
     RETURN_IF_FAILED(properties->put_Height(cells.height));
-    result = made;
+    result = newGrid;
     return S_OK;
 }
 
@@ -270,14 +270,14 @@ HRESULT FunctionRasterDataset::ReadNative(IPnt* topLeft, int32_t level, std::spa
     if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(EnsureBound());
     return guarded([&]() -> HRESULT {
-        ComPtr<IRaster> on;
-        RETURN_IF_FAILED(nativeGrid(level, &on));
-        return readMasked(topLeft, on.get(), bandIndexes, block);
+        ComPtr<IRaster> levelGrid;
+        RETURN_IF_FAILED(nativeGrid(level, &levelGrid));
+        return readMasked(topLeft, levelGrid.get(), bandIndexes, block);
     });
 }
 
-HRESULT FunctionRasterDataset::readMasked(IPnt* topLeft, IRaster* on, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
-    RETURN_IF_FAILED(read(topLeft, on, bandIndexes, block));
+HRESULT FunctionRasterDataset::readMasked(IPnt* topLeft, IRaster* outputGrid, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+    RETURN_IF_FAILED(read(topLeft, outputGrid, bandIndexes, block));
     for (size_t i = 0; i < bandIndexes.size(); ++i) {
         const PixelPlane plane = planeOf(block, int32_t(i));
         const Variant noData = bandIndexes[i] < noDataValues.Count() ? noDataValues[bandIndexes[i]] : Variant();
@@ -295,82 +295,82 @@ HRESULT FunctionRasterDataset::findSource() {
         isClipped |= bool(query<IClippingFunction>(function));
         dataset = inputOf(function.get());
         function.reset();
-        if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Function(&function);
+        if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_Function(&function);
     }
     source->dataset = dynamic_cast<StoredRasterDataset*>(dataset.get());
     if (!source->dataset) return S_FALSE;
-    hasCutCells |= isClipped && !isOnSameMap(this, source->dataset.get());
+    hasCutCells |= isClipped && !hasSameReference(this, source->dataset.get());
     return source->dataset->CreateFullRaster(&source->raster);
 }
 
 // Sets up the source in the spatial reference of the requesting raster. S_FALSE: there is no source, or the raster does not use map
 // coordinates.
-HRESULT FunctionRasterDataset::prepareSource(IRaster2* asking) {
+HRESULT FunctionRasterDataset::prepareSource(IRaster2* raster) {
     if (!source) RETURN_IF_FAILED(findSource());
-    if (!source->raster || imageCoordinates || !isProjected(asking, spatialReference.get())) return S_FALSE;
-    ComPtr<ISpatialReference> map;
-    query<IRasterProps>(asking)->get_SpatialReference(&map);
-    if (source->map.get() == map.get()) return S_OK;
-    ComPtr<IRaster> shown;
-    RETURN_IF_FAILED(CloneAs(source->raster.get(), &shown));
-    const auto place = query<IRasterProps>(shown);
-    RETURN_IF_FAILED(place->put_Extent(extent.get()));  // only this part exists in every spatial reference in which the output does
-    RETURN_IF_FAILED(place->put_SpatialReference(map.get()));
-    RETURN_IF_FAILED(query<IRaster2>(shown)->get_GeodataXform(&source->toMap));
-    source->map = map;
+    if (!source->raster || imageCoordinates || !isProjected(raster, spatialReference.get())) return S_FALSE;
+    ComPtr<ISpatialReference> mapReference;
+    query<IRasterProps>(raster)->get_SpatialReference(&mapReference);
+    if (source->mapReference.get() == mapReference.get()) return S_OK;
+    ComPtr<IRaster> rasterCopy;
+    RETURN_IF_FAILED(CloneAs(source->raster.get(), &rasterCopy));
+    const auto props = query<IRasterProps>(rasterCopy);
+    RETURN_IF_FAILED(props->put_Extent(extent.get()));  // only this part exists in every spatial reference in which the output does
+    RETURN_IF_FAILED(props->put_SpatialReference(mapReference.get()));
+    RETURN_IF_FAILED(query<IRaster2>(rasterCopy)->get_GeodataXform(&source->toMap));
+    source->mapReference = mapReference;
     return S_OK;
 }
 
 // Where an edge cuts through cells of the source, cells next to it may be missing. They get the nearest pixel, if the functions return it.
-HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
+HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
-    ComPtr<IRaster> nearest;
+    ComPtr<IRaster> nearestRaster;
     ComPtr<IPixelBlock> pixels;
-    int64_t missing = int64_t(shape.width) * shape.height * shape.planes;
-    for (int32_t i = 0; i < shape.planes; ++i) missing -= BitMask(block, i).CountValidBits64();
-    if (missing == 0) return S_OK;
-    RETURN_IF_FAILED(CloneAs(asking, &nearest));
-    RETURN_IF_FAILED(nearest->put_ResampleMethod(rstResampleNearest));
+    int64_t missingCount = int64_t(shape.width) * shape.height * shape.planes;
+    for (int32_t i = 0; i < shape.planes; ++i) missingCount -= BitMask(block, i).CountValidBits64();
+    if (missingCount == 0) return S_OK;
+    RETURN_IF_FAILED(CloneAs(raster, &nearestRaster));
+    RETURN_IF_FAILED(nearestRaster->put_ResampleMethod(rstResampleNearest));
     RETURN_IF_FAILED(makeBlock(shape.planes, shape.width, shape.height, shape.type, pixels));
-    RETURN_IF_FAILED(ReadRasterBlock(topLeft, nearest.get(), pixels.get()));
+    RETURN_IF_FAILED(ReadRasterBlock(topLeft, nearestRaster.get(), pixels.get()));
     for (int32_t i = 0; i < shape.planes; ++i) BitMask(block, i).Intersect(BitMask(pixels.get(), i), 0, 0, 0, 0, shape.width, shape.height);
     RETURN_IF_FAILED(Mosaic(0, 0, rstMosaicLast, nullptr, block, pixels.get()));
     return ::Copy(0, 0, pixels.get(), block);
 }
 
-HRESULT FunctionRasterDataset::GetNativePixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) {
+HRESULT FunctionRasterDataset::GetNativePixels(IRaster* raster, NativePixels& pixels, WKSEnvelope& box, ComPtr<IGeodataXform>& xform) {
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(EnsureBound());
     return guarded([&]() -> HRESULT {
-        RasterRequest on, all;
+        RasterRequest request, sourceRequest;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(on.ReadFrom(asking));
-        RETURN_IF_FAILED(on.FindBands(bands, indexes));
-        if (prepareSource(query<IRaster2>(asking).get()) != S_OK) return S_FALSE;
-        RETURN_IF_FAILED(all.ReadFrom(source->raster.get()));
-        RETURN_IF_FAILED(source->dataset->GetNativePixels(all, pixels, place));
+        RETURN_IF_FAILED(request.ReadFrom(raster));
+        RETURN_IF_FAILED(request.FindBands(bands, indexes));
+        if (prepareSource(query<IRaster2>(raster).get()) != S_OK) return S_FALSE;
+        RETURN_IF_FAILED(sourceRequest.ReadFrom(source->raster.get()));
+        RETURN_IF_FAILED(source->dataset->GetNativePixels(sourceRequest, pixels, box));
         hasCutCells |= !pixels.findGrid(pixels.findLevel(30)).IsWithin(pixels.width, pixels.height);
         xform = source->toMap;
-        ComPtr<IGeodataXform> map;
-        RETURN_IF_FAILED(source->dataset->get_GeodataXform(&map));
-        const WKSPoint corner{place.xmin, place.ymax},
-                       cell{(place.xmax - place.xmin) / pixels.width, (place.ymax - place.ymin) / pixels.height};
+        ComPtr<IGeodataXform> georef;
+        RETURN_IF_FAILED(source->dataset->get_GeodataXform(&georef));
+        const WKSPoint corner{box.xmin, box.ymax},
+                       cell{(box.xmax - box.xmin) / pixels.width, (box.ymax - box.ymin) / pixels.height};
         pixels.type = pixelType;
-        pixels.read = [this, indexes, map, corner, cell, findGrid = pixels.findGrid, slice = slices() ? on.Definition() : nullptr](
+        pixels.read = [this, indexes, georef, corner, cell, findGrid = pixels.findGrid, slice = slices() ? request.Definition() : nullptr](
                           int32_t column, int32_t row, int32_t level, IPixelBlock* block) -> HRESULT {
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
             RETURN_IF_FAILED(EnsureBound());
             ComPtr<IPnt> topLeft;
-            ComPtr<IRaster> on;
+            ComPtr<IRaster> outputGrid;
             const LevelGrid cells = findGrid(level);
             const double left = corner.x + cells.x * cell.x, right = left + cells.width * cells.cellWidth * cell.x,
                          top = corner.y - cells.y * cell.y, bottom = top - cells.height * cells.cellHeight * cell.y;
-            RETURN_IF_FAILED(makeGrid({map, makeEnvelope(left, bottom, right, top, nullptr), cells.width, cells.height}, on));
+            RETURN_IF_FAILED(makeGrid({georef, makeEnvelope(left, bottom, right, top, nullptr), cells.width, cells.height}, outputGrid));
             RETURN_IF_FAILED(rasterobject::makePnt(column, row, topLeft));
-            if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(on)->putref_MultidimensionalDefinition(slice.get()));
-            return readMasked(topLeft.get(), on.get(), indexes, block);
+            if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(outputGrid)->putref_MultidimensionalDefinition(slice.get()));
+            return readMasked(topLeft.get(), outputGrid.get(), indexes, block);
         };
         return S_OK;
     });
@@ -384,20 +384,20 @@ HRESULT FunctionRasterDataset::ReadNativeBlock(int32_t blockColumn, int32_t bloc
     return ReadNative(corner.get(), level, bandIndexes, block);
 }
 
-HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
-    if (!topLeft || !asking || !block) return E_INVALIDARG;
+HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* raster, IPixelBlock* block) {
+    if (!topLeft || !raster || !block) return E_INVALIDARG;
     const ComputingLock::Guard guard(computing);
     if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(EnsureBound());
     return guarded([&]() -> HRESULT {
-        RasterRequest wanted;
+        RasterRequest request;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(wanted.ReadFrom(asking));
-        RETURN_IF_FAILED(wanted.FindBands(bands, indexes));
-        ComPtr<IRaster> on;
-        RETURN_IF_FAILED(nativeGrid(level, &on));
-        if (const auto cube = slices() ? query<IMultidimensionalRaster>(on) : nullptr)
-            RETURN_IF_FAILED(cube->putref_MultidimensionalDefinition(wanted.Definition().get()));
+        RETURN_IF_FAILED(request.ReadFrom(raster));
+        RETURN_IF_FAILED(request.FindBands(bands, indexes));
+        ComPtr<IRaster> levelGrid;
+        RETURN_IF_FAILED(nativeGrid(level, &levelGrid));
+        if (const auto cube = slices() ? query<IMultidimensionalRaster>(levelGrid) : nullptr)
+            RETURN_IF_FAILED(cube->putref_MultidimensionalDefinition(request.Definition().get()));
         return indexes.empty() ? S_OK : ReadNative(topLeft, level, indexes, block);
     });
 }
@@ -405,9 +405,9 @@ HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IR
 HRESULT FunctionRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
     RETURN_IF_FAILED(EnsureBound());
     return guarded([&] {
-        std::vector<int32_t> all(static_cast<size_t>(bandCount));
-        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-        return ReadNativeBlock(blockColumn, blockRow, level, all, block);
+        std::vector<int32_t> bandIndexes(static_cast<size_t>(bandCount));
+        for (size_t i = 0; i < bandIndexes.size(); ++i) bandIndexes[i] = int32_t(i);
+        return ReadNativeBlock(blockColumn, blockRow, level, bandIndexes, block);
     });
 }
 

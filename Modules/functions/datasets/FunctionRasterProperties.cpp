@@ -17,8 +17,8 @@ constexpr const wchar_t* metadataName = L"Metadata";  // the document, which is 
 
 bool isName(const wchar_t* a, const wchar_t* b) { return CompareNoCase(a, b) == 0; }
 
-bool take(HRESULT found, VARIANT* value) {  // clears the value if there is none
-    if (found == S_OK && value->vt != VT_EMPTY) return true;
+bool found(HRESULT status, VARIANT* value) {  // clears the value if there is none
+    if (status == S_OK && value->vt != VT_EMPTY) return true;
     VariantClear(value);
     return false;
 }
@@ -45,13 +45,13 @@ public:
 private:
     bool isNew(IUnknown* node) {
         const auto identity = query<IUnknown>(node);
-        return !node || seen.try_emplace(identity.get(), identity).second;
+        return !node || seenNodes.try_emplace(identity.get(), identity).second;
     }
     HRESULT add(IUnknown* node) { return query<IRasterDataset>(node) && !sameObject(node, root) ? datasets->Add(node) : S_OK; }
 
     IUnknown* root;
     IArray* datasets;
-    std::map<IUnknown*, ComPtr<IUnknown>> seen;  // held, so that no other object gets the same address
+    std::map<IUnknown*, ComPtr<IUnknown>> seenNodes;  // held, so that no other object gets the same address
 };
 
 }
@@ -68,7 +68,7 @@ String FunctionRasterDataset::nameOfBand(int32_t band) {
         ~Naming() { --datasetsNaming; }
     } naming;
     Variant text;
-    if (const auto own = bandProperties(band, false)) own->GetProperty(BString(RasterDB::c_name_BandName), text.Out());
+    if (const auto properties = bandProperties(band, false)) properties->GetProperty(BString(RasterDB::c_name_BandName), text.Out());
     if (text.IsText()) return text.Text();
     RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), RasterDB::c_name_BandName, band,
                                                text.Out());
@@ -82,9 +82,9 @@ HRESULT FunctionRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     if (!value) return E_POINTER;
     VariantInit(value);
     if (!key || !*key) return E_INVALIDARG;
-    if (content->properties && take(content->properties->GetProperty(key, value), value)) return S_OK;
+    if (content->properties && found(content->properties->GetProperty(key, value), value)) return S_OK;
     RETURN_IF_FAILED(EnsureBound());
-    if (take(RasterKeyPropertiesHelper::GetProperty(content->function.get(), content->arguments.get(), key, value), value)) return S_OK;
+    if (found(RasterKeyPropertiesHelper::GetProperty(content->function.get(), content->arguments.get(), key, value), value)) return S_OK;
     return BasicRasterDataset::GetProperty(key, value);
 }
 
@@ -114,22 +114,22 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
     *values = nullptr;
     RETURN_IF_FAILED(EnsureBound());
     RETURN_IF_FAILED(content->MakeProperties());
-    ComPtr<IStringArray> ownNames, computedNames;
-    ComPtr<IVariantArray> ownValues, computedValues;
+    ComPtr<IStringArray> storedNames, computedNames;
+    ComPtr<IVariantArray> storedValues, computedValues;
     int32_t count = 0;
-    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(content->properties.get(), &ownNames, &ownValues));
-    ownNames->get_Count(&count);
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(content->properties.get(), &storedNames, &storedValues));
+    storedNames->get_Count(&count);
     for (int32_t i = count - 1; i >= 0; --i) {
         BString name;
-        ownNames->get_Element(i, &name);
-        if (isName(name, metadataName)) ownNames->Remove(i), ownValues->Remove(i), --count;
+        storedNames->get_Element(i, &name);
+        if (isName(name, metadataName)) storedNames->Remove(i), storedValues->Remove(i), --count;
     }
     if (SUCCEEDED(RasterKeyPropertiesHelper::GetAllProperties(content->function.get(), content->arguments.get(), &computedNames,
                                                               &computedValues)))
-        RasterKeyPropertiesHelper::MergeProperties(computedNames.get(), computedValues.get(), ownNames.get(), ownValues.get());
-    ownNames->get_Count(&count);
-    answer(ownNames, names);
-    answer(ownValues, values);
+        RasterKeyPropertiesHelper::MergeProperties(computedNames.get(), computedValues.get(), storedNames.get(), storedValues.get());
+    storedNames->get_Count(&count);
+    answer(storedNames, names);
+    answer(storedValues, values);
     return count > 0 ? S_OK : S_FALSE;
 }
 
@@ -147,10 +147,10 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
     VariantInit(value);
     RETURN_IF_FAILED(EnsureBound());
     if (!key || !*key || band < 0 || band >= bandCount) return E_INVALIDARG;
-    if (const auto own = bandProperties(band, false); own && take(own->GetProperty(key, value), value)) return S_OK;
+    if (const auto bandSet = bandProperties(band, false); bandSet && found(bandSet->GetProperty(key, value), value)) return S_OK;
     const bool isBandName = isName(key, RasterDB::c_name_BandName);
     if (!(isBandName && datasetsNaming)
-        && take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value)) {
+        && found(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value)) {
         if (Variant(*value) != firstVariableProperty(key)) return S_OK;
         VariantClear(value);  // rasters know which variable they show
     }
@@ -163,8 +163,8 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
 
 HRESULT FunctionRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT value) {
     RETURN_IF_FAILED(EnsureBound());
-    const HRESULT own = BasicRasterDataset::SetBandProperty(key, band, value);
-    if (own != S_FALSE) return own;
+    const HRESULT status = BasicRasterDataset::SetBandProperty(key, band, value);
+    if (status != S_FALSE) return status;
     const auto properties = bandProperties(band, true);
     return properties ? properties->SetProperty(key, value) : E_FAIL;
 }
@@ -184,18 +184,18 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
     *values = nullptr;
     RETURN_IF_FAILED(EnsureBound());
     if (band < 0 || band >= bandCount) return E_INVALIDARG;
-    const auto own = bandProperties(band, false);
-    const HRESULT computed = RasterKeyPropertiesHelper::GetAllBandProperties(content->function.get(), content->arguments.get(), band, names,
-                                                                             values);
-    if (!own) return computed;
-    ComPtr<IStringArray> ownNames;
-    ComPtr<IVariantArray> ownValues;
-    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(own.get(), &ownNames, &ownValues));
+    const auto properties = bandProperties(band, false);
+    const HRESULT status = RasterKeyPropertiesHelper::GetAllBandProperties(content->function.get(), content->arguments.get(), band, names,
+                                                                           values);
+    if (!properties) return status;
+    ComPtr<IStringArray> storedNames;
+    ComPtr<IVariantArray> storedValues;
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(properties.get(), &storedNames, &storedValues));
     const auto computedNames = ComPtr<IStringArray>::adopt(std::exchange(*names, nullptr));
     const auto computedValues = ComPtr<IVariantArray>::adopt(std::exchange(*values, nullptr));
-    RasterKeyPropertiesHelper::MergeProperties(computedNames.get(), computedValues.get(), ownNames.get(), ownValues.get());
-    answer(ownNames, names);
-    return answer(ownValues, values);
+    RasterKeyPropertiesHelper::MergeProperties(computedNames.get(), computedValues.get(), storedNames.get(), storedValues.get());
+    answer(storedNames, names);
+    return answer(storedValues, values);
 }
 
 // Source datasets
@@ -207,55 +207,55 @@ HRESULT FunctionRasterDataset::get_SourceDatasets(IArray** datasets) {
     const OpenedInputs::Scope scope(inputs);
     return guarded([&]() -> HRESULT {
         if (!sources) {
-            ComPtr<IArray> found;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
-            SourceCollector collector(asUnknown(), found.get());
+            ComPtr<IArray> datasetArray;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, datasetArray));
+            SourceCollector collector(asUnknown(), datasetArray.get());
             ForeachDataset(asUnknown(), &collector);
-            sources = found;
+            sources = datasetArray;
         }
         return answer(sources, datasets);
     });
 }
 
 template <class Visit> HRESULT FunctionRasterDataset::eachDataset(Visit&& visit) {
-    ComPtr<IArray> below;
-    RETURN_IF_FAILED(get_SourceDatasets(&below));
+    ComPtr<IArray> sourceDatasets;
+    RETURN_IF_FAILED(get_SourceDatasets(&sourceDatasets));
     visit(asUnknown());
-    eachElement(below.get(), [&](int32_t, IUnknown* dataset) { visit(dataset); });
+    eachElement(sourceDatasets.get(), [&](int32_t, IUnknown* dataset) { visit(dataset); });
     return S_OK;
 }
 
 HRESULT FunctionRasterDataset::FindMembers(IUID* rasterType, IArray** members) {
     RETURN_IF_FAILED(answer(nullptr, members));
-    Variant wanted;
-    ComPtr<IArray> found;
+    Variant typeId;
+    ComPtr<IArray> matches;
     if (!rasterType) return E_INVALIDARG;
-    RETURN_IF_FAILED(rasterType->get_Value(wanted.Out()));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
+    RETURN_IF_FAILED(rasterType->get_Value(typeId.Out()));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, matches));
     RETURN_IF_FAILED(eachDataset([&](IUnknown* dataset) {
         ComPtr<IPropertySet> properties;
         Variant type;
-        if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Properties(&properties);
+        if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_Properties(&properties);
         if (properties) properties->GetProperty(L"RasterTypeID"_bstr, type.Out());
-        if (type.IsText() && isName(type.Text(), wanted.Text())) found->Add(dataset);
+        if (type.IsText() && isName(type.Text(), typeId.Text())) matches->Add(dataset);
     }));
-    return answer(found, members);
+    return answer(matches, members);
 }
 
 HRESULT FunctionRasterDataset::get_FileList(IStringArray** files) {
     RETURN_IF_FAILED(answer(nullptr, files));
-    ComPtr<IStringArray> all;
-    std::set<String> known;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, all));
+    ComPtr<IStringArray> result;
+    std::set<String> seenFiles;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, result));
     RETURN_IF_FAILED(eachDataset([&](IUnknown* dataset) {
-        ComPtr<IStringArray> own;
+        ComPtr<IStringArray> datasetFiles;
         int32_t count = 0;
-        const auto stored = query<IFunctionRasterDataset>(dataset) ? nullptr : query<IRasterDatasetInfo>(dataset);
-        if (stored && SUCCEEDED(stored->get_FileList(&own)) && own) own->get_Count(&count);
+        const auto datasetInfo = query<IFunctionRasterDataset>(dataset) ? nullptr : query<IRasterDatasetInfo>(dataset);
+        if (datasetInfo && SUCCEEDED(datasetInfo->get_FileList(&datasetFiles)) && datasetFiles) datasetFiles->get_Count(&count);
         for (int32_t i = 0; i < count; ++i)
-            if (BString file; SUCCEEDED(own->get_Element(i, &file)) && known.insert(String(file)).second) all->Add(file);
+            if (BString file; SUCCEEDED(datasetFiles->get_Element(i, &file)) && seenFiles.insert(String(file)).second) result->Add(file);
     }));
-    return answer(all, files);
+    return answer(result, files);
 }
 
 // Caches. All datasets are processed, even after a failure. Returns the result of this dataset's own function.
@@ -265,14 +265,14 @@ template <class OfFunction, class OfDataset> HRESULT FunctionRasterDataset::main
     RETURN_IF_FAILED(eachDataset([&](IUnknown* node) {
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
-        if (const auto computed = query<IFunctionRasterDataset>(node)) {
-            computed->get_Function(&function);
-            computed->get_Arguments(&arguments);
-            const auto caching = query<IRasterFunction2>(function);
-            const HRESULT done = caching ? ofFunction(*caching, arguments.get()) : S_OK;
-            if (sameObject(node, asUnknown())) result = done;
+        if (const auto functionDataset = query<IFunctionRasterDataset>(node)) {
+            functionDataset->get_Function(&function);
+            functionDataset->get_Arguments(&arguments);
+            const auto function2 = query<IRasterFunction2>(function);
+            const HRESULT status = function2 ? ofFunction(*function2, arguments.get()) : S_OK;
+            if (sameObject(node, asUnknown())) result = status;
         }
-        else if (const auto cached = query<ICacheMaintainedDataset>(node)) ofDataset(*cached);
+        else if (const auto cachingDataset = query<ICacheMaintainedDataset>(node)) ofDataset(*cachingDataset);
     }));
     return result;
 }

@@ -9,8 +9,8 @@ namespace {
 
 ComPtr<IPixelBlock> makePixels(int32_t width, int32_t height, rstPixelType type) {
     ComPtr<IPixelBlock> pixels;
-    if (const HRESULT made = HxCreateInstance(CLSID_PixelBlock, pixels); FAILED(made)) throw ComError(made);
-    if (const HRESULT made = query<IPixelBlockInit>(pixels)->Initialize(1, width, height, type); FAILED(made)) throw ComError(made);
+    if (const HRESULT status = HxCreateInstance(CLSID_PixelBlock, pixels); FAILED(status)) throw ComError(status);
+    if (const HRESULT status = query<IPixelBlockInit>(pixels)->Initialize(1, width, height, type); FAILED(status)) throw ComError(status);
     return pixels;
 }
 
@@ -32,8 +32,8 @@ public:
     HRESULT Initialize(int32_t newColumn, int32_t newRow, int32_t newWidth, int32_t newHeight, int32_t value, rstPixelType type) override {
         if (newWidth < 1 || newHeight < 1 || bytesPerPixel(type) == 0) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            const auto made = makePixels(newWidth, newHeight, type);
-            const PixelPlane plane = planeOf(made.get(), 0);
+            const auto newPixels = makePixels(newWidth, newHeight, type);
+            const PixelPlane plane = planeOf(newPixels.get(), 0);
             if (!plane || !plane.mask) return E_OUTOFMEMORY;
             const bool isNumber = visitElementType(type, [&](auto element) {
                 Convert(&value, &element, rstPixelS32, plane.type, 1, 0, 1, 1);
@@ -47,7 +47,7 @@ public:
             width = newWidth;
             height = newHeight;
             direction = -1;
-            pixels = made;
+            pixels = newPixels;
             return S_OK;
         });
     }
@@ -70,15 +70,15 @@ public:
         return guarded([&]() -> HRESULT {
             rstPixelType type = rstPixelUnknown;
             RETURN_IF_FAILED(pixels->get_PixelType(0, &type));
-            const auto made = makeObject<BellmanBlock>();
-            made->pixels = makePixels(columns, rows, type);
-            RETURN_IF_FAILED(Subset(int32_t(x), int32_t(y), pixels.get(), made->pixels.get()));
-            made->column = left;
-            made->row = top;
-            made->width = columns;
-            made->height = rows;
-            made->direction = edge;
-            return answer(ComPtr<IBellmanBlock>(made), strip);
+            const auto newStrip = makeObject<BellmanBlock>();
+            newStrip->pixels = makePixels(columns, rows, type);
+            RETURN_IF_FAILED(Subset(int32_t(x), int32_t(y), pixels.get(), newStrip->pixels.get()));
+            newStrip->column = left;
+            newStrip->row = top;
+            newStrip->width = columns;
+            newStrip->height = rows;
+            newStrip->direction = edge;
+            return answer(ComPtr<IBellmanBlock>(newStrip), strip);
         });
     }
 
@@ -120,8 +120,8 @@ public:
 
 private:
     template <class Use> static HRESULT transfer(size_t size, uint8_t* data, Use&& use) {  // streams have 32-bit lengths
-        constexpr size_t most = size_t(1) << 30;
-        for (size_t start = 0; start < size; start += most) RETURN_IF_FAILED(use(data + start, uint32_t(std::min(most, size - start))));
+        constexpr size_t chunk = size_t(1) << 30;
+        for (size_t start = 0; start < size; start += chunk) RETURN_IF_FAILED(use(data + start, uint32_t(std::min(chunk, size - start))));
         return S_OK;
     }
 

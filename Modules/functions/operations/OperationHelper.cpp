@@ -16,9 +16,9 @@ public:
         if (!tiles) return E_POINTER;
         if (bands < 1 || columns < 1 || rows < 1 || blockSize < 1) return E_INVALIDARG;
         constexpr double largestBlock = 64 << 20;  // bytes
-        const double tile = double(blockSize) * blockSize * bands * std::max(bytesPerPixel(type), 1);
-        const int32_t covering = int32_t((int64_t(std::max(columns, rows)) + blockSize - 1) / blockSize);
-        *tiles = std::clamp(int32_t(std::sqrt(largestBlock / tile)), 1, covering);
+        const double tileBytes = double(blockSize) * blockSize * bands * std::max(bytesPerPixel(type), 1);
+        const int32_t maxTiles = int32_t((int64_t(std::max(columns, rows)) + blockSize - 1) / blockSize);
+        *tiles = std::clamp(int32_t(std::sqrt(largestBlock / tileBytes)), 1, maxTiles);
         return S_OK;
     }
 };

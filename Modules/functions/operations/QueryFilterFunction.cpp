@@ -31,14 +31,14 @@ public:
         const PixelPlane classes = planeOf(pixels.get(), 0);
         if (!classes) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            std::vector<size_t> others;
+            std::vector<size_t> maskedPixels;
             visitElementType(classes.type, [&](auto zero) {
                 const auto* values = classes.as<decltype(zero)>();
                 double last = NAN;
-                bool isMet = false;
+                bool isMatch = false;
                 for (size_t i = 0; i < classes.count(); ++i) {  // neighbours often have the same class
-                    if (const double value = double(values[i]); value != last) isMet = met.contains(last = value);
-                    if (!isMet) others.push_back(i);
+                    if (const double value = double(values[i]); value != last) isMatch = matchingValues.contains(last = value);
+                    if (!isMatch) maskedPixels.push_back(i);
                 }
             });
             for (int32_t i = 0; i < planes; ++i) {
@@ -48,7 +48,7 @@ public:
                     RETURN_IF_FAILED(Convert(from.data, to.data, from.type, to.type, int32_t(from.count()), 0, from.values, to.values));
                     copyMask(from, to);
                 }
-                for (const size_t pixel : others) to.mask[pixel / 8] &= uint8_t(~(0x80 >> pixel % 8));
+                for (const size_t pixel : maskedPixels) to.mask[pixel / 8] &= uint8_t(~(0x80 >> pixel % 8));
             }
             return S_OK;
         });
@@ -58,7 +58,7 @@ protected:
     HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override {
         RETURN_IF_FAILED(PixelFunction::openInput(values, input));
         table.reset();
-        if (const auto owner = query<IRaster2>(input)) owner->get_AttributeTable(&table);
+        if (const auto raster2 = query<IRaster2>(input)) raster2->get_AttributeTable(&table);
         return table ? S_OK : invalid(L"Raster");
     }
 
@@ -71,13 +71,13 @@ protected:
         if (valuesPerPixel(type) != 1 || !visitElementType(type, [](auto) {})) return invalid(L"Raster");
         if (FAILED(table->FindField(L"Value"_bstr, &field)) || field < 0) return invalid(L"Raster");
         if (!filter || FAILED(table->Search(filter.get(), VARIANT_TRUE, &rows))) return invalid(L"QueryFilter");
-        met.clear();
+        matchingValues.clear();
         for (ComPtr<IRow> row;;) {
             Variant value;
             if (FAILED(rows->NextRow(&row))) return invalid(L"QueryFilter");
             if (!row) break;
             RETURN_IF_FAILED(row->get_Value(field, value.Out()));
-            if (value.IsNumeric()) met.insert(double(value));
+            if (value.IsNumeric()) matchingValues.insert(double(value));
         }
         table.reset();
         return query<IRasterInfoBands>(info)->ClearStatsHistograms();
@@ -85,7 +85,7 @@ protected:
 
 private:
     ComPtr<ITable> table;  // set by openInput, released by define
-    std::unordered_set<double> met;
+    std::unordered_set<double> matchingValues;
 };
 
 const RegisterClass<QueryFilterFunctionArguments> argumentsRegistration{CLSID_QueryFilterFunctionArguments,

@@ -39,7 +39,7 @@ private:
         ComPtr<IGeometry> shape;
         double value;
     };
-    struct Placed {  // in the spatial reference of the last grid
+    struct ProjectedFeature {  // in the spatial reference of the last grid
         OGREnvelope box;
         std::unique_ptr<OGRGeometry, GeometryDeleter> shape;
         double value;
@@ -47,13 +47,13 @@ private:
     HRESULT load(ITable* table, IQueryFilter* filter, int32_t valueField);
     HRESULT projectShapes(ISpatialReference* reference, double cell);
     HRESULT read(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
-    HRESULT burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const;
+    HRESULT burn(const WKSEnvelope& bounds, const PixelPlane& plane, std::vector<double>& cells) const;
 
     std::vector<Feature> features;
-    std::vector<Placed> placed;
-    ComPtr<ISpatialReference> placedOn;
-    double placedCell = 0;
-    bool isPlaced = false;
+    std::vector<ProjectedFeature> projectedFeatures;
+    ComPtr<ISpatialReference> projectedReference;
+    double projectedCell = 0;
+    bool isProjected = false;
 };
 
 HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
@@ -102,7 +102,7 @@ HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterIn
 HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t valueField) {
     ComPtr<ICursor> rows;
     features.clear();
-    isPlaced = false;
+    isProjected = false;
     if (!query<IFeatureClass>(table)) return E_INVALIDARG;
     RETURN_IF_FAILED(table->Search(filter, VARIANT_TRUE, &rows));
     for (ComPtr<IRow> row;;) {
@@ -121,29 +121,29 @@ HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t
 // Straight edges become curves when they are projected. The shapes follow them to a hundredth of a cell, or to a tenth if they were
 // projected for larger cells.
 HRESULT TableToRasterFunction::projectShapes(ISpatialReference* reference, double cell) {
-    const bool isSamePlace = placedOn.get() == reference || IsSameSpatialReference(placedOn.get(), reference);
-    if (isPlaced && isSamePlace && cell >= placedCell / 10) return S_OK;
-    isPlaced = false;
-    placed.clear();
+    const bool isSameReference = projectedReference.get() == reference || IsSameSpatialReference(projectedReference.get(), reference);
+    if (isProjected && isSameReference && cell >= projectedCell / 10) return S_OK;
+    isProjected = false;
+    projectedFeatures.clear();
     for (const auto& [shape, value] : features) {
-        ComPtr<IGeometry> own = shape;
+        ComPtr<IGeometry> projectedShape = shape;
         ComPtr<ISpatialReference> from;
         shape->get_SpatialReference(&from);
         if (IsValidSpatialReference(from.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(from.get(), reference)) {
-            RETURN_IF_FAILED(CloneAs(shape.get(), &own));
-            const auto projection = query<IDatumProjection>(own);
+            RETURN_IF_FAILED(CloneAs(shape.get(), &projectedShape));
+            const auto projection = query<IDatumProjection>(projectedShape);
             RETURN_IF_FAILED(projection->ProjectWith(reference, norvTransformForward, nullptr, VARIANT_FALSE, 0, cell / 100));
         }
-        const std::string bytes = ToWkb(own.get());
-        OGRGeometry* made = nullptr;
-        if (bytes.empty() || OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &made, bytes.size()) != OGRERR_NONE || !made)
+        const std::string bytes = ToWkb(projectedShape.get());
+        OGRGeometry* ogrShape = nullptr;
+        if (bytes.empty() || OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &ogrShape, bytes.size()) != OGRERR_NONE || !ogrShape)
             continue;  // empty or invalid
-        placed.push_back({{}, std::unique_ptr<OGRGeometry, GeometryDeleter>(made), value});
-        made->getEnvelope(&placed.back().box);
+        projectedFeatures.push_back({{}, std::unique_ptr<OGRGeometry, GeometryDeleter>(ogrShape), value});
+        ogrShape->getEnvelope(&projectedFeatures.back().box);
     }
-    placedOn = reference;
-    placedCell = cell;
-    isPlaced = true;
+    projectedReference = reference;
+    projectedCell = cell;
+    isProjected = true;
     return S_OK;
 }
 
@@ -168,15 +168,15 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
     RETURN_IF_FAILED(projectShapes(reference.get(), std::min(cellWidth, cellHeight)));
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
-    const WKSEnvelope place{left, top - plane.height * cellHeight, left + plane.width * cellWidth, top};
+    const WKSEnvelope bounds{left, top - plane.height * cellHeight, left + plane.width * cellWidth, top};
     std::vector<double> cells(plane.count(), NAN);  // the last shape on each
-    const double turn = GetFullTurn(reference.get());
+    const double fullTurn = GetFullTurn(reference.get());
     // grids begin at any longitude, and a shape may lie at both ends
-    for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift)
-        RETURN_IF_FAILED(burn({place.xmin + shift * turn, place.ymin, place.xmax + shift * turn, place.ymax}, plane, cells));
+    for (int32_t shift = fullTurn ? -1 : 0; shift <= (fullTurn ? 1 : 0); ++shift)
+        RETURN_IF_FAILED(burn({bounds.xmin + shift * fullTurn, bounds.ymin, bounds.xmax + shift * fullTurn, bounds.ymax}, plane, cells));
     std::memset(plane.mask, 0, plane.maskBytes());
     for (size_t i = 0; i < cells.size(); ++i) {
-        const double value = std::isnan(cells[i]) ? NAN : placed[size_t(cells[i])].value;
+        const double value = std::isnan(cells[i]) ? NAN : projectedFeatures[size_t(cells[i])].value;
         cells[i] = std::isnan(value) ? 0 : value;
         if (!std::isnan(value)) plane.mask[i / 8] |= uint8_t(0x80 >> i % 8);
     }
@@ -184,33 +184,33 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
 }
 
 // Burns the indexes of the shapes, so that later ones stay above earlier ones that lie on the same cells a full turn away.
-HRESULT TableToRasterFunction::burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const {
+HRESULT TableToRasterFunction::burn(const WKSEnvelope& bounds, const PixelPlane& plane, std::vector<double>& cells) const {
     std::vector<OGRGeometryH> shapes;
     std::vector<double> indexes;
-    for (size_t i = 0; i < placed.size(); ++i) {
-        const OGREnvelope& box = placed[i].box;
-        if (box.MinX > place.xmax || box.MaxX < place.xmin || box.MinY > place.ymax || box.MaxY < place.ymin) continue;
-        shapes.push_back(OGRGeometry::ToHandle(placed[i].shape.get()));
+    for (size_t i = 0; i < projectedFeatures.size(); ++i) {
+        const OGREnvelope& box = projectedFeatures[i].box;
+        if (box.MinX > bounds.xmax || box.MaxX < bounds.xmin || box.MinY > bounds.ymax || box.MaxY < bounds.ymin) continue;
+        shapes.push_back(OGRGeometry::ToHandle(projectedFeatures[i].shape.get()));
         indexes.push_back(double(i));
     }
     if (shapes.empty()) return S_OK;
-    std::vector<double> burnt(plane.count());
+    std::vector<double> result(plane.count());
     RegisterGdalDrivers();
     auto* const driver = GetGDALDriverManager()->GetDriverByName("MEM");
     const std::unique_ptr<GDALDataset> canvas(driver ? driver->Create("", plane.width, plane.height, 1, GDT_Float64, nullptr) : nullptr);
-    double corner[]{place.xmin, (place.xmax - place.xmin) / plane.width, 0, place.ymax, 0, (place.ymin - place.ymax) / plane.height};
+    double affine[]{bounds.xmin, (bounds.xmax - bounds.xmin) / plane.width, 0, bounds.ymax, 0, (bounds.ymin - bounds.ymax) / plane.height};
     int band = 1;
-    if (!canvas || canvas->SetGeoTransform(corner) != CE_None) return E_FAIL;
+    if (!canvas || canvas->SetGeoTransform(affine) != CE_None) return E_FAIL;
     GDALRasterBand* const pixels = canvas->GetRasterBand(1);
     if (pixels->Fill(NAN) != CE_None
         || GDALRasterizeGeometries(canvas.get(), 1, &band, int(shapes.size()), shapes.data(), nullptr, nullptr, indexes.data(), nullptr,
                                    nullptr, nullptr)
                != CE_None
-        || pixels->RasterIO(GF_Read, 0, 0, plane.width, plane.height, burnt.data(), plane.width, plane.height, GDT_Float64, 0, 0, nullptr)
+        || pixels->RasterIO(GF_Read, 0, 0, plane.width, plane.height, result.data(), plane.width, plane.height, GDT_Float64, 0, 0, nullptr)
                != CE_None)
         return E_FAIL;
-    for (size_t i = 0; i < burnt.size(); ++i)
-        if (burnt[i] >= cells[i] || std::isnan(cells[i])) cells[i] = burnt[i];
+    for (size_t i = 0; i < result.size(); ++i)
+        if (result[i] >= cells[i] || std::isnan(cells[i])) cells[i] = result[i];
     return S_OK;
 }
 

@@ -26,40 +26,40 @@ private:
 
 // Extends the box to whole cells of the input: pixels keep their positions and are not resampled.
 HRESULT growToCells(IRasterInfo* input, IEnvelope* extent) {
-    ComPtr<IEnvelope> all;
+    ComPtr<IEnvelope> inputExtent;
     ComPtr<IPnt> cellSize;
     WKSEnvelope grid, box;
     double width = 0, height = 0;
-    RETURN_IF_FAILED(input->get_Extent(&all));
+    RETURN_IF_FAILED(input->get_Extent(&inputExtent));
     RETURN_IF_FAILED(input->get_CellSize(&cellSize));
-    if (!all || !cellSize) return E_INVALIDARG;
+    if (!inputExtent || !cellSize) return E_INVALIDARG;
     RETURN_IF_FAILED(cellSize->QueryCoords(&width, &height));
-    RETURN_IF_FAILED(all->QueryWKSEnvelope(&grid));
+    RETURN_IF_FAILED(inputExtent->QueryWKSEnvelope(&grid));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
-    constexpr double almostWhole = 1e-6;
-    const double left = std::floor((box.xmin - grid.xmin) / width + almostWhole),
-                 right = std::ceil((box.xmax - grid.xmin) / width - almostWhole);
-    const double top = std::floor((grid.ymax - box.ymax) / height + almostWhole),
-                 bottom = std::ceil((grid.ymax - box.ymin) / height - almostWhole);
+    constexpr double tolerance = 1e-6;
+    const double left = std::floor((box.xmin - grid.xmin) / width + tolerance),
+                 right = std::ceil((box.xmax - grid.xmin) / width - tolerance);
+    const double top = std::floor((grid.ymax - box.ymax) / height + tolerance),
+                 bottom = std::ceil((grid.ymax - box.ymin) / height - tolerance);
     if (!(right - left >= 1 && right - left < INT32_MAX && bottom - top >= 1 && bottom - top < INT32_MAX)) return E_INVALIDARG;
     return extent->PutCoords(grid.xmin + left * width, grid.ymax - bottom * height, grid.xmin + right * width, grid.ymax - top * height);
 }
 
 HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
-    ComPtr<IEnvelope> given, extent;
-    ComPtr<ISpatialReference> reference, own;
+    ComPtr<IEnvelope> argumentExtent, extent;
+    ComPtr<ISpatialReference> reference, extentReference;
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     type = values.choice(L"ClippingType", keepInside);
     if (type != keepInside && type != keepOutside) return invalid(L"ClippingType");
     const auto shape = values.object<IGeometry>(L"ClippingGeometry");
     if ((!shape && values.has(L"ClippingGeometry")) || FAILED(area.put(shape.get()))) return invalid(L"ClippingGeometry");
 
-    values.GetValue(L"Extent", &given);
-    if (!given || FAILED(CloneAs(given.get(), &extent))) return invalid(L"Extent");
+    values.GetValue(L"Extent", &argumentExtent);
+    if (!argumentExtent || FAILED(CloneAs(argumentExtent.get(), &extent))) return invalid(L"Extent");
     info->get_SpatialReference(&reference);
-    extent->get_SpatialReference(&own);
-    const bool isElsewhere = IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference.get());
-    if (isElsewhere && FAILED(RasterUtil::Project(reference.get(), extent.get()))) return invalid(L"Extent");
+    extent->get_SpatialReference(&extentReference);
+    const bool needsProjection = IsValidSpatialReference(extentReference.get()) && IsValidSpatialReference(reference.get());
+    if (needsProjection && FAILED(RasterUtil::Project(reference.get(), extent.get()))) return invalid(L"Extent");
     extent->get_IsEmpty(&isEmpty);
     if (isEmpty || FAILED(growToCells(info, extent.get()))) return invalid(L"Extent");
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr const wchar_t *storedXform = L"GeodataXform", *mayUseOwn = L"UseRasterXform", *replacesOwn = L"Overwrite",
+constexpr const wchar_t *storedXform = L"GeodataXform", *useRasterXform = L"UseRasterXform", *overwrite = L"Overwrite",
                         *constantZ = L"ConstantZ";
 
 class GeometricFunctionArguments final
@@ -15,8 +15,8 @@ public:
     static constexpr GUID classId = CLSID_GeometricFunctionArguments, functionId = CLSID_GeometricFunction;
     static constexpr ArgumentType types[] = {{L"Raster", ResolveAndUpdate_ValueTypeDataset},
                                              {storedXform, ResolveAndUpdate_ValueTypeGeodataTransform},
-                                             {mayUseOwn, ResolveAndUpdate_ValueTypeBoolean},
-                                             {replacesOwn, ResolveAndUpdate_ValueTypeBoolean},
+                                             {useRasterXform, ResolveAndUpdate_ValueTypeBoolean},
+                                             {overwrite, ResolveAndUpdate_ValueTypeBoolean},
                                              {constantZ, ResolveAndUpdate_ValueTypeDouble}};
 
     HRESULT get_Raster(IUnknown** raster) override { return getRawValue(L"Raster", raster); }
@@ -26,7 +26,7 @@ public:
         Remove(BString(storedXform));
         return S_OK;
     }
-    HRESULT put_UseRasterXform(VARIANT_BOOL use) override { return PutValue(BString(mayUseOwn), Variant(use != VARIANT_FALSE)); }
+    HRESULT put_UseRasterXform(VARIANT_BOOL use) override { return PutValue(BString(useRasterXform), Variant(use != VARIANT_FALSE)); }
 
     HRESULT get_PrincipalMember(IUnknown** member) override { return get_Raster(member); }
     HRESULT get_ConstantZ(double* z) override {
@@ -59,7 +59,7 @@ protected:
     HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
 
 private:
-    HRESULT chooseXform(RasterFunctionArguments& values, IGeodataXform* own);
+    HRESULT chooseXform(RasterFunctionArguments& values, IGeodataXform* rasterXform);
     HRESULT describeImage(IRaster* input);
 
     ComPtr<IGeodataXform> xform;  // a copy, since this function sets its height
@@ -72,28 +72,28 @@ bool isIdentity(IGeodataXform* xform) {
     return !xform || (xform->get_IsIdentity(&identity) == S_OK && identity != VARIANT_FALSE);
 }
 
-HRESULT GeometricFunction::chooseXform(RasterFunctionArguments& values, IGeodataXform* own) {
-    int16_t usesOwn = VARIANT_TRUE, overwrites = VARIANT_FALSE;
+HRESULT GeometricFunction::chooseXform(RasterFunctionArguments& values, IGeodataXform* rasterXform) {
+    int16_t usesRasterXform = VARIANT_TRUE, overwrites = VARIANT_FALSE;
     double z = 0;
-    const HRESULT found = values.number(constantZ, &z, 0);
-    if (FAILED(found)) return invalid(constantZ);
-    values.GetValue(mayUseOwn, &usesOwn, VARIANT_TRUE);
-    values.GetValue(replacesOwn, &overwrites, VARIANT_FALSE);
-    ComPtr<IGeodataXform> stored = values.object<IGeodataXform>(storedXform);
-    if (!stored && values.has(storedXform)) return invalid(storedXform);
-    if (query<IIdentityXform>(stored)) stored.reset();
-    if (stored && !overwrites && !isIdentity(own)) {
+    const HRESULT heightStatus = values.number(constantZ, &z, 0);
+    if (FAILED(heightStatus)) return invalid(constantZ);
+    values.GetValue(useRasterXform, &usesRasterXform, VARIANT_TRUE);
+    values.GetValue(overwrite, &overwrites, VARIANT_FALSE);
+    ComPtr<IGeodataXform> chosenXform = values.object<IGeodataXform>(storedXform);
+    if (!chosenXform && values.has(storedXform)) return invalid(storedXform);
+    if (query<IIdentityXform>(chosenXform)) chosenXform.reset();
+    if (chosenXform && !overwrites && !isIdentity(rasterXform)) {
         ComPtr<IXformChain> chain;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
-        RETURN_IF_FAILED(chain->Append(own));
-        RETURN_IF_FAILED(chain->Append(stored.get()));
-        stored = chain;
+        RETURN_IF_FAILED(chain->Append(rasterXform));
+        RETURN_IF_FAILED(chain->Append(chosenXform.get()));
+        chosenXform = chain;
     }
-    if (!stored && usesOwn) stored = own;
-    xform = cloneOf(stored);
+    if (!chosenXform && usesRasterXform) chosenXform = rasterXform;
+    xform = cloneOf(chosenXform);
     if (!xform) return HxCreateInstance(CLSID_IdentityXform, xform);
     const auto sensor = query<ISensorXform>(xform);
-    return sensor && found == S_OK ? sensor->put_ConstantZ(z) : S_OK;
+    return sensor && heightStatus == S_OK ? sensor->put_ConstantZ(z) : S_OK;
 }
 
 HRESULT GeometricFunction::describeImage(IRaster* input) {
@@ -101,40 +101,40 @@ HRESULT GeometricFunction::describeImage(IRaster* input) {
     WKSEnvelope box;
     int32_t columns = 0, rows = 0;
     RETURN_IF_FAILED(query<IRasterBandCollection>(input)->Item(0, &band));
-    const auto size = query<IRasterProps>(band);
-    const auto place = query<IGeoDataset2>(band);
-    if (!size || !place) return E_NOINTERFACE;
-    RETURN_IF_FAILED(size->get_Width(&columns));
-    RETURN_IF_FAILED(size->get_Height(&rows));
-    ComPtr<IEnvelope> native;
-    RETURN_IF_FAILED(place->get_NativeExtent(&native));
-    if (!native || native->QueryWKSEnvelope(&box) != S_OK || columns < 1 || rows < 1) return E_FAIL;
-    RETURN_IF_FAILED(CloneAs(native.get(), &imageExtent));
+    const auto props = query<IRasterProps>(band);
+    const auto geoDataset2 = query<IGeoDataset2>(band);
+    if (!props || !geoDataset2) return E_NOINTERFACE;
+    RETURN_IF_FAILED(props->get_Width(&columns));
+    RETURN_IF_FAILED(props->get_Height(&rows));
+    ComPtr<IEnvelope> nativeExtent;
+    RETURN_IF_FAILED(geoDataset2->get_NativeExtent(&nativeExtent));
+    if (!nativeExtent || nativeExtent->QueryWKSEnvelope(&box) != S_OK || columns < 1 || rows < 1) return E_FAIL;
+    RETURN_IF_FAILED(CloneAs(nativeExtent.get(), &imageExtent));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cellSize));
     return cellSize->PutCoords((box.xmax - box.xmin) / columns, (box.ymax - box.ymin) / rows);
 }
 
 HRESULT GeometricFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
     ComPtr<IRaster> source;
-    ComPtr<IGeodataXform> own;
+    ComPtr<IGeodataXform> rasterXform;
     ComPtr<IEnvelope> extent;
     double width = 0, height = 0;
     RETURN_IF_FAILED(PixelFunction::openInput(values, source));
     RETURN_IF_FAILED(CloneAs(source.get(), &input));
-    const auto shown = query<IRaster2>(input);
-    const auto grid = query<IRasterProps>(input);
-    if (!shown || !grid) return invalid(L"Raster");
-    RETURN_IF_FAILED(shown->get_GeodataXform(&own));
-    RETURN_IF_FAILED(chooseXform(values, own.get()));
+    const auto raster2 = query<IRaster2>(input);
+    const auto props = query<IRasterProps>(input);
+    if (!raster2 || !props) return invalid(L"Raster");
+    RETURN_IF_FAILED(raster2->get_GeodataXform(&rasterXform));
+    RETURN_IF_FAILED(chooseXform(values, rasterXform.get()));
     if (FAILED(describeImage(input.get()))) return invalid(L"Raster");
 
     RETURN_IF_FAILED(CloneAs(imageExtent.get(), &extent));
     RETURN_IF_FAILED(cellSize->QueryCoords(&width, &height));
-    if (FAILED(xform->TransformExtent(norvTransformForward, extent.get())) || FAILED(shown->put_GeodataXform(xform.get())) ||
-        FAILED(grid->put_Extent(extent.get())))
+    if (FAILED(xform->TransformExtent(norvTransformForward, extent.get())) || FAILED(raster2->put_GeodataXform(xform.get())) ||
+        FAILED(props->put_Extent(extent.get())))
         return invalid(storedXform);
     xform->TransformCellsize(norvTransformForward, &width, &height, imageExtent.get());
-    return FAILED(putSquareCells(grid.get(), std::min(width, height))) ? invalid(storedXform) : S_OK;
+    return FAILED(putSquareCells(props.get(), std::min(width, height))) ? invalid(storedXform) : S_OK;
 }
 
 const RegisterClass<GeometricFunctionArguments> arguments{CLSID_GeometricFunctionArguments, L"GeometricFunctionArguments"};

@@ -44,66 +44,66 @@ HRESULT MapArea::putRaster(IEnvelope* extent, int32_t columns, int32_t rows) {
 
 // Most blocks lie within the frame of their raster. This is checked in the frame's own coordinates: a frame around the whole Earth has no
 // outline on some grids.
-bool MapArea::covers(const WKSEnvelope& place, ISpatialReference* reference) const {
+bool MapArea::covers(const WKSEnvelope& bounds, ISpatialReference* reference) const {
     if (!rectangle) return false;
-    ComPtr<ISpatialReference> own;
-    WKSEnvelope outer, inner = place;
-    rectangle->get_SpatialReference(&own);
-    if (own.get() != reference && IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference)) {
-        const auto box = makeEnvelope(place.xmin, place.ymin, place.xmax, place.ymax, reference);
-        if (box->Project(own.get()) != S_OK || FAILED(box->QueryWKSEnvelope(&inner))) return false;
+    ComPtr<ISpatialReference> system;
+    WKSEnvelope outer, inner = bounds;
+    rectangle->get_SpatialReference(&system);
+    if (system.get() != reference && IsValidSpatialReference(system.get()) && IsValidSpatialReference(reference)) {
+        const auto box = makeEnvelope(bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax, reference);
+        if (box->Project(system.get()) != S_OK || FAILED(box->QueryWKSEnvelope(&inner))) return false;
     }
     if (FAILED(rectangle->QueryWKSEnvelope(&outer))) return false;
-    const bool isRound = query<IGeographicCoordinateSystem>(own) && outer.xmax - outer.xmin > 359.999;  // no longitude lies outside
+    const bool isRound = query<IGeographicCoordinateSystem>(system) && outer.xmax - outer.xmin > 359.999;  // no longitude lies outside
     return (isRound || (inner.xmin >= outer.xmin && inner.xmax <= outer.xmax)) && inner.ymin >= outer.ymin && inner.ymax <= outer.ymax;
 }
 
 // Long edges bend with the projection: the outline follows them to a hundredth of a cell.
 HRESULT MapArea::projectTo(ISpatialReference* reference, double cellSize) {
-    const bool isSamePlace = outlineReference.get() == reference || IsSameSpatialReference(outlineReference.get(), reference);
-    if (cellSize == outlineCellSize && isSamePlace) return S_OK;
-    ComPtr<ISpatialReference> own;
-    ComPtr<IGeometry> projected = polygon;
-    polygon->get_SpatialReference(&own);
-    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(own.get(), reference)) {
-        RETURN_IF_FAILED(CloneAs(polygon.get(), &projected));
-        const auto projection = query<IDatumProjection2>(projected);
+    const bool isSameReference = outlineReference.get() == reference || IsSameSpatialReference(outlineReference.get(), reference);
+    if (cellSize == outlineCellSize && isSameReference) return S_OK;
+    ComPtr<ISpatialReference> source;
+    ComPtr<IGeometry> projectedPolygon = polygon;
+    polygon->get_SpatialReference(&source);
+    if (IsValidSpatialReference(source.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(source.get(), reference)) {
+        RETURN_IF_FAILED(CloneAs(polygon.get(), &projectedPolygon));
+        const auto projection = query<IDatumProjection2>(projectedPolygon);
         if (!projection) return E_NOINTERFACE;
         RETURN_IF_FAILED(projection->ProjectFlaggedWith(reference, norvTransformForward, nullptr, VARIANT_FALSE, 0, cellSize / 100,
                                                         norvProjectDensified));
     }
     outline = PolygonRasterizer();
-    RETURN_IF_FAILED(PolygonRasterizer::RasterizeDomain(projected.get(), &outline));
+    RETURN_IF_FAILED(PolygonRasterizer::RasterizeDomain(projectedPolygon.get(), &outline));
     outlineReference = reference;
     outlineCellSize = cellSize;
     return S_OK;
 }
 
 bool MapArea::isFrameOn(ISpatialReference* reference) const {
-    ComPtr<ISpatialReference> own;
+    ComPtr<ISpatialReference> system;
     if (!rectangle) return false;
-    rectangle->get_SpatialReference(&own);
-    return !IsValidSpatialReference(own.get()) || !IsValidSpatialReference(reference) || IsSameSpatialReference(own.get(), reference);
+    rectangle->get_SpatialReference(&system);
+    return !IsValidSpatialReference(system.get()) || !IsValidSpatialReference(reference) || IsSameSpatialReference(system.get(), reference);
 }
 
 // In its own spatial reference, a rectangle removes whole rows and columns. Grids begin at any longitude, and it may lie at both ends.
-HRESULT MapArea::clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock* block) const {
-    WKSEnvelope frame;
+HRESULT MapArea::clipToFrame(const WKSEnvelope& bounds, double fullTurn, IPixelBlock* block) const {
+    WKSEnvelope frameBox;
     int32_t width = 0, height = 0, planes = 0, next = 0;
     block->get_Width(&width);
     block->get_Height(&height);
     block->get_Planes(&planes);
-    RETURN_IF_FAILED(rectangle->QueryWKSEnvelope(&frame));
-    const double cellWidth = (place.xmax - place.xmin) / width, cellHeight = (place.ymax - place.ymin) / height;
+    RETURN_IF_FAILED(rectangle->QueryWKSEnvelope(&frameBox));
+    const double cellWidth = (bounds.xmax - bounds.xmin) / width, cellHeight = (bounds.ymax - bounds.ymin) / height;
     const auto firstCell = [](double distance, double cell, int32_t count) {  // whose centre lies that far from the start, or farther
         return saturated<int32_t>(std::clamp(std::ceil(distance / cell - 0.5), 0.0, double(count)));
     };
-    const int32_t top = firstCell(place.ymax - frame.ymax, cellHeight, height),
-                  bottom = std::max(top, firstCell(place.ymax - frame.ymin, cellHeight, height));
+    const int32_t top = firstCell(bounds.ymax - frameBox.ymax, cellHeight, height),
+                  bottom = std::max(top, firstCell(bounds.ymax - frameBox.ymin, cellHeight, height));
     std::vector<std::pair<int32_t, int32_t>> outside;  // columns
-    for (const double shift : {turn, 0.0, -turn}) {
-        const int32_t first = std::max(next, firstCell(frame.xmin - shift - place.xmin, cellWidth, width)),
-                      end = std::max(next, firstCell(frame.xmax - shift - place.xmin, cellWidth, width));
+    for (const double shift : {fullTurn, 0.0, -fullTurn}) {
+        const int32_t first = std::max(next, firstCell(frameBox.xmin - shift - bounds.xmin, cellWidth, width)),
+                      end = std::max(next, firstCell(frameBox.xmax - shift - bounds.xmin, cellWidth, width));
         if (first < end && next < first) outside.emplace_back(next, first);
         if (first < end) next = end;
     }
@@ -131,11 +131,11 @@ HRESULT MapArea::clipToCells(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     block->get_Planes(&planes);
     if (!frame) {
         const auto dataset = makeObject<FootprintDataset>();
-        ComPtr<IRasterFunction> made;
+        ComPtr<IRasterFunction> newFrame;
         RETURN_IF_FAILED(dataset->Define(rasterColumns, rasterRows, rectangle.get()));
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityFunction, made));
-        RETURN_IF_FAILED(made->Bind(dataset->asUnknown()));
-        frame = made;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityFunction, newFrame));
+        RETURN_IF_FAILED(newFrame->Bind(dataset->asUnknown()));
+        frame = newFrame;
     }
     RETURN_IF_FAILED(makeBlock(1, width, height, rstPixelU8, cells));
     RETURN_IF_FAILED(frame->Read(topLeft, grid, cells.get()));
@@ -166,18 +166,18 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
 
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
-    const WKSEnvelope place{left, top - height * cellHeight, left + width * cellWidth, top};
-    if (keepsInside && covers(place, reference.get())) return S_OK;
-    const double turn = GetFullTurn(reference.get());
-    if (keepsInside && isFrameOn(reference.get())) return clipToFrame(place, turn, block);
+    const WKSEnvelope bounds{left, top - height * cellHeight, left + width * cellWidth, top};
+    if (keepsInside && covers(bounds, reference.get())) return S_OK;
+    const double fullTurn = GetFullTurn(reference.get());
+    if (keepsInside && isFrameOn(reference.get())) return clipToFrame(bounds, fullTurn, block);
     if (keepsInside && rasterColumns > 0) return clipToCells(topLeft, grid, block);
     RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));
     inside.assign((size_t(width) * size_t(height) + 7) / 8, 0);
     // grids begin at any longitude, and an area may lie at both ends
-    for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift) {
-        const auto frame = makeEnvelope(place.xmin + shift * turn, place.ymin, place.xmax + shift * turn, place.ymax);
+    for (int32_t shift = fullTurn ? -1 : 0; shift <= (fullTurn ? 1 : 0); ++shift) {
+        const auto shiftedBox = makeEnvelope(bounds.xmin + shift * fullTurn, bounds.ymin, bounds.xmax + shift * fullTurn, bounds.ymax);
         // nothing is left of an area beyond the coordinate system
-        if (outline.Init(cellWidth, cellHeight, frame.get(), -1, 0) == E_PENDING) break;
+        if (outline.Init(cellWidth, cellHeight, shiftedBox.get(), -1, 0) == E_PENDING) break;
         for (Run run; outline.Next(&run) == S_OK;) {
             const int32_t first = std::max(run.col0, 0), end = std::min(run.col1, width - 1) + 1;
             if (first >= end || run.row < 0 || run.row >= height) continue;

@@ -13,9 +13,9 @@ public:
     HRESULT clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBlock* block);
 
 private:
-    bool covers(const WKSEnvelope& place, ISpatialReference* reference) const;
+    bool covers(const WKSEnvelope& bounds, ISpatialReference* reference) const;
     bool isFrameOn(ISpatialReference* reference) const;
-    HRESULT clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock* block) const;
+    HRESULT clipToFrame(const WKSEnvelope& bounds, double fullTurn, IPixelBlock* block) const;
     HRESULT clipToCells(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
     HRESULT projectTo(ISpatialReference* reference, double cellSize);
 

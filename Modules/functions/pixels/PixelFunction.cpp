@@ -9,7 +9,7 @@
 inline namespace tessarin {
 
 HRESULT PixelFunction::Bind(IUnknown* arguments) {
-    const ComPtr<IUnknown> held = arguments;
+    const ComPtr<IUnknown> keptArguments = arguments;
     const HRESULT result = guarded([&] { return bind(arguments); });
     if (SUCCEEDED(result)) return S_OK;
     BasicFunction::Bind(nullptr);
@@ -24,11 +24,11 @@ HRESULT PixelFunction::Update() {
 
 HRESULT PixelFunction::bind(IUnknown* arguments) {
     RETURN_IF_FAILED(BasicFunction::Bind(arguments));
-    ComPtr<IRasterFunctionArguments> prepared;
-    if (query<IRasterFunctionArguments>(arguments)) RETURN_IF_FAILED(PrepareArguments(arguments, &prepared));
-    const auto values = makeObject<RasterFunctionArguments>(query<IPropertySet>(prepared).get());
-    values->put_BasePath(BasePathOf(prepared.get()));
-    if (!prepared && arguments) RETURN_IF_FAILED(values->PutValue(L"Raster"_bstr, Variant(arguments)));
+    ComPtr<IRasterFunctionArguments> preparedArguments;
+    if (query<IRasterFunctionArguments>(arguments)) RETURN_IF_FAILED(PrepareArguments(arguments, &preparedArguments));
+    const auto values = makeObject<RasterFunctionArguments>(query<IPropertySet>(preparedArguments).get());
+    values->put_BasePath(BasePathOf(preparedArguments.get()));
+    if (!preparedArguments && arguments) RETURN_IF_FAILED(values->PutValue(L"Raster"_bstr, Variant(arguments)));
 
     ComPtr<IRaster> input;
     ComPtr<IRasterInfo> info;
@@ -43,13 +43,13 @@ HRESULT PixelFunction::bind(IUnknown* arguments) {
 }
 
 HRESULT PixelFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
-    const HRESULT opened = Open(values.asUnknown(), &input);
-    if (SUCCEEDED(opened)) return S_OK;
+    const HRESULT status = Open(values.asUnknown(), &input);
+    if (SUCCEEDED(status)) return S_OK;
     if (values.object<IFunctionTemplate>(L"Raster"))
         return ChainBindError(RASTER_E_OPEN, L"A template cannot be used as input: bind the template itself.", nullptr, true);
     Variant path;
     values.get_Path(&path);
-    return ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, path.Text());
+    return ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, status, path.Text());
 }
 
 HRESULT PixelFunction::define(RasterFunctionArguments&, IRasterInfo*) { return S_OK; }
@@ -78,7 +78,7 @@ HRESULT PixelFunction::moveNoDataOutOfRange(IRasterInfo* info) {
 
 HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
     ComPtr<ISpatialReference> reference;
-    ComPtr<IEnvelope> native;
+    ComPtr<IEnvelope> nativeExtent;
     ComPtr<IPnt> cellSize;
     WKSEnvelope box;
     double cellWidth = 0, cellHeight = 0;
@@ -89,12 +89,12 @@ HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
     if (cellSize) cellSize->QueryCoords(&cellWidth, &cellHeight);
     RETURN_IF_FAILED(FitLongitudes(box, cellWidth, reference));  // pixels read on these cells must use the same range of longitudes
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
-    RETURN_IF_FAILED(CloneAs(extent, &native));
+    RETURN_IF_FAILED(CloneAs(extent, &nativeExtent));
     const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
     if (!identity) return E_FAIL;
     identity->putref_SpatialReference(reference.get());
     RETURN_IF_FAILED(info->put_Extent(extent));
-    RETURN_IF_FAILED(info->put_NativeExtent(native.get()));
+    RETURN_IF_FAILED(info->put_NativeExtent(nativeExtent.get()));
     RETURN_IF_FAILED(info->put_NativeSpatialReference(reference.get()));
     return info->put_GeodataXform(identity.get());
 }
@@ -123,32 +123,32 @@ HRESULT PixelFunction::makeNumeric(IRasterInfo* info) {
 
 HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels) {
     if (!m_arguments) return E_PENDING;
-    const rasterobject::BlockShape asked = rasterobject::shapeOf(block);
-    const rasterobject::BlockShape shape{inputBands, asked.width, asked.height, inputType};
+    const rasterobject::BlockShape blockShape = rasterobject::shapeOf(block);
+    const rasterobject::BlockShape inputShape{inputBands, blockShape.width, blockShape.height, inputType};
     ComPtr<IPixelBlock> target = block;
-    if (shape != asked) {
-        RETURN_IF_FAILED(rasterobject::reuseBlock(shape, inputPixels));
+    if (inputShape != blockShape) {
+        RETURN_IF_FAILED(rasterobject::reuseBlock(inputShape, inputPixels));
         target = inputPixels;
     }
     RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, target.get()));
     return target.copyTo(pixels);
 }
 
-HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& chosen) {
+HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& result) {
     ComPtr<IGeodataXform> xform;
     ComPtr<IEnvelope> extent;
     int32_t columns = 0, rows = 0, count = 0;
-    const auto source = query<IRasterImpl>(raster);
-    if (!source) return E_NOINTERFACE;
-    RETURN_IF_FAILED(CloneAs(raster, &chosen));
-    const auto props = query<IRasterProps>(chosen);
-    const auto placed = query<IRaster2>(chosen);
-    const auto bands = query<IRasterBandCollection>(chosen);
+    const auto rasterImpl = query<IRasterImpl>(raster);
+    if (!rasterImpl) return E_NOINTERFACE;
+    RETURN_IF_FAILED(CloneAs(raster, &result));
+    const auto props = query<IRasterProps>(result);
+    const auto raster2 = query<IRaster2>(result);
+    const auto bands = query<IRasterBandCollection>(result);
     RETURN_IF_FAILED(props->get_Extent(&extent));
     RETURN_IF_FAILED(props->get_Width(&columns));
     RETURN_IF_FAILED(props->get_Height(&rows));
-    RETURN_IF_FAILED(placed->get_GeodataXform(&xform));
-    RETURN_IF_FAILED(placed->put_GeodataXform(xform.get()));  // properties that were set are kept if the bands change
+    RETURN_IF_FAILED(raster2->get_GeodataXform(&xform));
+    RETURN_IF_FAILED(raster2->put_GeodataXform(xform.get()));  // properties that were set are kept if the bands change
     RETURN_IF_FAILED(props->put_Extent(extent.get()));
     RETURN_IF_FAILED(props->put_Width(columns));
     RETURN_IF_FAILED(props->put_Height(rows));
@@ -156,15 +156,15 @@ HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRa
     BaseArray<VARIANT> noDataValues;  // as set on the raster: appended bands bring their own
     RETURN_IF_FAILED(bands->get_Count(&count));
     for (const double index : indexes) {
-        ComPtr<IRaster> single;
+        ComPtr<IRaster> bandRaster;
         ComPtr<IRasterBand> band;
         Variant noData;
         VARIANT value{};  // a number, if any
         if (!(index >= 0 && index < count)) return E_INVALIDARG;
         RETURN_IF_FAILED(bands->Item(int32_t(index), &band));
         RETURN_IF_FAILED(bands->AppendBand(band.get()));
-        RETURN_IF_FAILED(source->GetRaster(int32_t(index), &single));
-        RETURN_IF_FAILED(query<IRasterProps>(single)->get_NoDataValue(noData.Out()));
+        RETURN_IF_FAILED(rasterImpl->GetRaster(int32_t(index), &bandRaster));
+        RETURN_IF_FAILED(query<IRasterProps>(bandRaster)->get_NoDataValue(noData.Out()));
         RETURN_IF_FAILED(GetNoDataElement(noData, 0, value));
         noDataValues.Append(value);
     }

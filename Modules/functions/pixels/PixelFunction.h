@@ -50,7 +50,7 @@ private:
 };
 
 // Copies the raster with only some of its bands, so that no others are ever read. Properties that were set on the raster are kept.
-HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& chosen);
+HRESULT chooseBands(IRaster* raster, std::span<const double> indexes, ComPtr<IRaster>& result);
 
 // Computes a plane in floating-point numbers, in pieces that fit into the nearest cache: compute(first, count, numbers) fills one piece.
 // The numbers are then converted to the plane's type, rounded and clamped to its range.

@@ -5,7 +5,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr int32_t asStored = 0;  // the one quantity that can be computed
-constexpr const wchar_t *current = L"RadiometricQuantityType", *supported = L"SupportedRadiometricQuantityType";
+constexpr const wchar_t *quantityName = L"RadiometricQuantityType", *supportedName = L"SupportedRadiometricQuantityType";
 
 // Returns its input as the quantity that the arguments specify at present: callers change it without a refresh.
 class RadiometricQuantityFunction final : public StoredByClass<RadiometricQuantityFunction, PixelFunction> {
@@ -17,14 +17,14 @@ public:
         return quantity() == asStored ? PixelFunction::Read(topLeft, grid, block) : E_NOTIMPL;
     }
     HRESULT GetProperty(BSTR name, VARIANT* value) override {
-        const bool isCurrent = name && CompareNoCase(name, current) == 0;
-        if (!value || !name || (!isCurrent && CompareNoCase(name, supported) != 0)) return PixelFunction::GetProperty(name, value);
+        const bool isCurrent = name && CompareNoCase(name, quantityName) == 0;
+        if (!value || !name || (!isCurrent && CompareNoCase(name, supportedName) != 0)) return PixelFunction::GetProperty(name, value);
         return guarded([&] { *value = Variant(isCurrent ? quantity() : asStored).Detach(); });
     }
     HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
         return guarded([&]() -> HRESULT {
-            RETURN_IF_FAILED(DefineRasterKeyProperty(BString(current), Variant(quantity())));
-            RETURN_IF_FAILED(DefineRasterKeyProperty(BString(supported), Variant(asStored)));
+            RETURN_IF_FAILED(DefineRasterKeyProperty(BString(quantityName), Variant(quantity())));
+            RETURN_IF_FAILED(DefineRasterKeyProperty(BString(supportedName), Variant(asStored)));
             return PixelFunction::GetAllProperties(names, values);
         });
     }

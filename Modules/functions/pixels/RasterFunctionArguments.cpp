@@ -28,8 +28,8 @@ bool RasterFunctionArguments::numbers(const wchar_t* name, std::vector<double>& 
 }
 
 int32_t RasterFunctionArguments::choice(const wchar_t* name, int32_t usual) {
-    int32_t chosen = usual;
-    return FAILED(number(name, &chosen, usual)) ? -1 : chosen;
+    int32_t value = usual;
+    return FAILED(number(name, &value, usual)) ? -1 : value;
 }
 
 HRESULT RasterFunctionArguments::get_RasterName(IUnknown** nameOrObject) {

@@ -22,10 +22,10 @@ public:
     bool numbers(const wchar_t* name, std::vector<double>& list);  // false: missing, empty, or not numbers
     // Like GetValue, but E_INVALIDARG for a string that is neither empty nor numeric: the default `usual` would silently change results.
     template <class Number> HRESULT number(const wchar_t* name, Number* value, std::type_identity_t<Number> usual) {
-        Variant given;
-        GetDereferencedValue(name, &given);
+        Variant rawValue;
+        GetDereferencedValue(name, &rawValue);
         const HRESULT result = GetValue(name, value, usual);
-        return result == S_FALSE && given.IsText() && given != Variant(L"") ? E_INVALIDARG : result;
+        return result == S_FALSE && rawValue.IsText() && rawValue != Variant(L"") ? E_INVALIDARG : result;
     }
     int32_t choice(const wchar_t* name, int32_t usual);  // an enumeration value; -1, which is never one, for a non-numeric string
 

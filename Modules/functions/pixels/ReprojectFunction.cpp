@@ -17,7 +17,7 @@ protected:
 };
 
 // At most half of the outline lies on the Earth: that part is not representative of the area within.
-bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference* degrees) {
+bool isOutlineLost(IEnvelope* extent, ISpatialReference* source, ISpatialReference* target) {
     constexpr int32_t side = 16;  // points
     WKSEnvelope box;
     extent->QueryWKSEnvelope(&box);
@@ -26,10 +26,10 @@ bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference*
         const double x = std::lerp(box.xmin, box.xmax, share), y = std::lerp(box.ymin, box.ymax, share);
         outline.insert(outline.end(), {{x, box.ymin}, {x, box.ymax}, {box.xmin, y}, {box.xmax, y}});
     }
-    int32_t arrived = 0;
+    int32_t count = 0;
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
-    if (projector) projector->Project(4 * side, outline.data(), map, degrees, &arrived, norvTransformForward, nullptr, 4, VARIANT_FALSE);
-    return arrived <= 2 * side;
+    if (projector) projector->Project(4 * side, outline.data(), source, target, &count, norvTransformForward, nullptr, 4, VARIANT_FALSE);
+    return count <= 2 * side;
 }
 
 double shorterSide(IRasterProps* raster) {  // of its cells
@@ -46,23 +46,23 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     if (!target) return invalid(L"SpatialReference");
     RETURN_IF_FAILED(CloneAs(source.get(), &input));
     const auto raster = query<IRasterProps>(input);
-    ComPtr<ISpatialReference> own;
+    ComPtr<ISpatialReference> from;
     ComPtr<IEnvelope> extent;
-    raster->get_SpatialReference(&own);
+    raster->get_SpatialReference(&from);
     RETURN_IF_FAILED(raster->get_Extent(&extent));
     double cell = shorterSide(raster.get()), height = cell, atEquator = cell;
     RETURN_IF_FAILED(raster->put_SpatialReference(target.get()));
-    if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
+    if (!IsValidSpatialReference(from.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(from.get(), target.get()))
         return S_OK;
-    ProjectCellSize(atEquator, height, own.get(), target.get(), nullptr);
+    ProjectCellSize(atEquator, height, from.get(), target.get(), nullptr);
     const bool intoDegrees = bool(query<IGeographicCoordinateSystem>(target));
-    const HRESULT sampled = intoDegrees ? ProjectCellSize(cell, height, own.get(), target.get(), extent.get())
+    const HRESULT status = intoDegrees ? ProjectCellSize(cell, height, from.get(), target.get(), extent.get())
                                         : ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height);
     // If the extent hardly lies in the target's area, or its outline hardly on the Earth, sampled cell sizes are unusable: the number of
     // columns or rows is kept.
-    const double kept = shorterSide(raster.get());
-    if (sampled != S_OK || cell < kept / 3 || (cell < atEquator && intoDegrees && isOutlineLost(extent.get(), own.get(), target.get())))
-        cell = std::min(kept, atEquator);
+    const double keptCell = shorterSide(raster.get());
+    if (status != S_OK || cell < keptCell / 3 || (cell < atEquator && intoDegrees && isOutlineLost(extent.get(), from.get(), target.get())))
+        cell = std::min(keptCell, atEquator);
     return FAILED(putSquareCells(raster.get(), cell)) ? invalid(L"SpatialReference") : S_OK;
 }
 

@@ -30,27 +30,27 @@ ComPtr<IMultidimensionalDefinition> selectionOf(IUnknown* raster) {
 struct Range { double minimum = 0, maximum = 0; };  // 0 and 0: no pixel is valid
 
 HRESULT measure(IRaster* raster, const std::vector<double>& bands, std::vector<Range>& ranges) {
-    ComPtr<IRaster> measured;
+    ComPtr<IRaster> bandRaster;
     ComPtr<IArray> results;
     ComPtr<IRasterBandsStatsCalculator> calculator;
     rstPixelType type = rstPixelUnknown;
-    std::vector<ComPtr<IStatsHistogram>> counted(bands.size());
+    std::vector<ComPtr<IStatsHistogram>> histograms(bands.size());
     RETURN_IF_FAILED(query<IRasterProps>(raster)->get_PixelType(&type));
-    RETURN_IF_FAILED(chooseBands(raster, bands, measured));
-    RETURN_IF_FAILED(query<IRasterProps>(measured)->put_PixelType(ConvertComplexPixelType(type)));
+    RETURN_IF_FAILED(chooseBands(raster, bands, bandRaster));
+    RETURN_IF_FAILED(query<IRasterProps>(bandRaster)->put_PixelType(ConvertComplexPixelType(type)));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
-    for (ComPtr<IStatsHistogram>& result : counted) {
+    for (ComPtr<IStatsHistogram>& result : histograms) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
         RETURN_IF_FAILED(results->Add(result.get()));
     }
-    RETURN_IF_FAILED(calculator->Compute(measured.get(), results.get()));
+    RETURN_IF_FAILED(calculator->Compute(bandRaster.get(), results.get()));
     for (size_t i = 0; i < bands.size(); ++i) {
         VARIANT_BOOL has = VARIANT_FALSE;
         Range& range = ranges[size_t(bands[i])];
-        if (counted[i]->get_HasStatistics(&has) != S_OK || !has) continue;
-        RETURN_IF_FAILED(counted[i]->get_Minimum(&range.minimum));
-        RETURN_IF_FAILED(counted[i]->get_Maximum(&range.maximum));
+        if (histograms[i]->get_HasStatistics(&has) != S_OK || !has) continue;
+        RETURN_IF_FAILED(histograms[i]->get_Minimum(&range.minimum));
+        RETURN_IF_FAILED(histograms[i]->get_Maximum(&range.maximum));
     }
     return S_OK;
 }
@@ -60,24 +60,24 @@ HRESULT measure(IRaster* raster, const std::vector<double>& bands, std::vector<R
 HRESULT findRanges(IRaster* raster, IRasterInfo* info, std::vector<Range>& ranges) {
     const auto bands = query<IRasterBandCollection>(raster);
     const bool isDescribed = info && !selectionOf(raster);
-    std::map<IRasterDataset*, std::vector<double>> unknown;  // datasets unpack or compute their bands together
+    std::map<IRasterDataset*, std::vector<double>> bandsByDataset;  // datasets unpack or compute their bands together
     int32_t count = 0;
     RETURN_IF_FAILED(bands->get_Count(&count));
     ranges.resize(size_t(count));
     for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IRasterStatistics> own;
+        ComPtr<IRasterStatistics> statistics;
         ComPtr<IRasterBand> band;
         ComPtr<IRasterDataset> dataset;
-        if (isDescribed && SUCCEEDED(info->get_Statistics(i, &own)) && own) {
-            RETURN_IF_FAILED(own->get_Minimum(&ranges[size_t(i)].minimum));
-            RETURN_IF_FAILED(own->get_Maximum(&ranges[size_t(i)].maximum));
+        if (isDescribed && SUCCEEDED(info->get_Statistics(i, &statistics)) && statistics) {
+            RETURN_IF_FAILED(statistics->get_Minimum(&ranges[size_t(i)].minimum));
+            RETURN_IF_FAILED(statistics->get_Maximum(&ranges[size_t(i)].maximum));
             continue;
         }
         RETURN_IF_FAILED(bands->Item(i, &band));
         band->get_RasterDataset(&dataset);
-        unknown[dataset.get()].push_back(i);
+        bandsByDataset[dataset.get()].push_back(i);
     }
-    for (const auto& [dataset, together] : unknown) RETURN_IF_FAILED(measure(raster, together, ranges));
+    for (const auto& [dataset, datasetBands] : bandsByDataset) RETURN_IF_FAILED(measure(raster, datasetBands, ranges));
     return S_OK;
 }
 
@@ -95,7 +95,7 @@ private:
 
     double outputMinimum = 0, outputMaximum = 255;
     ComPtr<IRaster> cube;  // the whole input when it has slices, whatever part of it is read
-    std::map<String, Lines> known;  // by the slice's digest; empty: nothing is selected
+    std::map<String, Lines> sliceLines;  // by the slice's digest; empty: nothing is selected
 };
 
 HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
@@ -106,7 +106,7 @@ HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* in
     ComPtr<IUnknown> input;
     const Lines* lines = nullptr;
     VARIANT_BOOL hasSlices = VARIANT_FALSE;
-    known.clear();
+    sliceLines.clear();
     cube.reset();
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
     if (const auto data = query<IMultidimensionalRaster2>(input)) data->get_IsMultidimensional(&hasSlices);
@@ -118,17 +118,17 @@ HRESULT StretchFunction::define(RasterFunctionArguments& values, IRasterInfo* in
 HRESULT StretchFunction::findLines(IRaster* source, IRasterInfo* info, IMultidimensionalDefinition* slice, const Lines*& lines) {
     BString digest;
     if (slice) RETURN_IF_FAILED(RasterUtil::GetDigest(slice, &digest));
-    if (const auto found = known.find(String(digest)); found != known.end()) { lines = &found->second; return S_OK; }
+    if (const auto found = sliceLines.find(String(digest)); found != sliceLines.end()) { lines = &found->second; return S_OK; }
     if (!source) return E_PENDING;
     if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(source)->putref_MultidimensionalDefinition(slice));
-    Lines made;
+    Lines newLines;
     std::vector<Range> ranges;
     RETURN_IF_FAILED(findRanges(source, info, ranges));
     for (const auto& [minimum, maximum] : ranges) {
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
-        made.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
+        newLines.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }
-    lines = &(known[String(digest)] = std::move(made)); return S_OK;
+    lines = &(sliceLines[String(digest)] = std::move(newLines)); return S_OK;
 }
 
 HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {

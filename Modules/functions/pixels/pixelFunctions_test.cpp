@@ -151,7 +151,7 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
     const auto extent = [reference = spatialReference(3857)](double xmin, double ymin, double xmax, double ymax) {
         return Variant(makeEnvelope(xmin, ymin, xmax, ymax, reference.get()));
     };
-    const struct { Variant extent, geometry; int32_t type; const char *place, *pixels; } cases[] = {
+    const struct { Variant extent, geometry; int32_t type; const char *outputExtent, *pixels; } cases[] = {
         {extent(11, 21, 13, 23), {}, 1, "11 21 13 23", ". 11 12 / . 21 22"},
         {extent(11.2, 21.3, 12.9, 22.9), {}, 1, "11 21 13 23", ". 11 12 / . 21 22"},
         {extent(13, 23, 15, 25), {}, 1, "13 23 15 25", ". . . / . 3 ."},
@@ -160,10 +160,10 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
     for (const auto& c : cases) {
         const auto function = bound(CLSID_ClipFunction, {{L"Raster", input}, {L"Extent", c.extent}, {L"ClippingGeometry", c.geometry},
                                                          {L"ClippingType", Variant(c.type)}});
-        ComPtr<IEnvelope> place;
-        infoOf(function.get())->get_Extent(&place);
-        EXPECT_EQ(extentText(place.get()), c.place);
-        EXPECT_EQ(computed(function.get()), c.pixels) << c.place;
+        ComPtr<IEnvelope> outputExtent;
+        infoOf(function.get())->get_Extent(&outputExtent);
+        EXPECT_EQ(extentText(outputExtent.get()), c.outputExtent);
+        EXPECT_EQ(computed(function.get()), c.pixels) << c.outputExtent;
         const auto nowhere = makeBlock(1, 2, 2, rstPixelU8, {1, 2, 3, 4});
         EXPECT_EQ(function->Read(makePnt(0, NAN).get(), gridOf(function.get()).get(), nowhere.get()), S_OK);
         EXPECT_EQ(pixelsOfBlock(nowhere.get()), ". . / . .");
@@ -332,14 +332,14 @@ TEST(PixelFunctions, ReprojectToSquareCells) {
     const auto input = makeDataset({.columns = 3, .rows = 2, .bottom = -1, .wkid = 4326});
     const auto function = bound(CLSID_ReprojectFunction,
                                 {{L"Raster", Variant(input)}, {L"SpatialReference", Variant(spatialReference(3857))}});
-    ComPtr<IEnvelope> place;
+    ComPtr<IEnvelope> extent;
     ComPtr<ISpatialReference> reference;
     WKSEnvelope box;
     int32_t code = 0;
-    infoOf(function.get())->get_Extent(&place);
+    infoOf(function.get())->get_Extent(&extent);
     infoOf(function.get())->get_SpatialReference(&reference);
     reference->get_FactoryCode(&code);
-    place->QueryWKSEnvelope(&box);
+    extent->QueryWKSEnvelope(&box);
     EXPECT_EQ(code, 3857);
     EXPECT_NEAR(box.xmin, 0, 1);
     EXPECT_NEAR(box.xmax, 3 * 111319.49, 50);
@@ -388,7 +388,7 @@ TEST(PixelFunctions, ReprojectedRastersKeepTheirResolution) {
 
 TEST(PixelFunctions, ReprojectToDegreesFromAnyMap) {
     const wchar_t* const arctic = L"+proj=ob_tran +o_proj=longlat +o_lat_p=6.55 +lon_0=180 +R=6371229";
-    const struct { const char* what; const wchar_t* map; RasterSpec grid; double cell; WKSEnvelope place; } cases[] = {
+    const struct { const char* what; const wchar_t* map; RasterSpec grid; double cell; WKSEnvelope expected; } cases[] = {
         {"a weather model whose equator runs through the Arctic", arctic,
          {.columns = 100, .rows = 100, .left = -25, .bottom = -25, .cellSize = 0.5}, 0.5, {-180, 50, 180, 90}},
         {"a quarter of it", arctic, {.columns = 50, .rows = 50, .cellSize = 0.5}, 0.5, {-180, 59.8, 180, 90}},
@@ -396,7 +396,7 @@ TEST(PixelFunctions, ReprojectToDegreesFromAnyMap) {
          {.columns = 16, .rows = 44, .left = 2.3e6, .bottom = 3e5, .cellSize = 1e5}, 1.42, {-53.5, 2.7, 0.6, 58.4}},
         {"a map with a broken scale factor", L"+proj=tmerc +lon_0=9 +k=1000",
          {.columns = 210, .rows = 330, .bottom = 5e9, .cellSize = 1e4}, 0.000107, {9, 45.1354, 9.0267, 45.1651}}};
-    for (const auto& [what, map, grid, cell, place] : cases) {
+    for (const auto& [what, map, grid, cell, expected] : cases) {
         SCOPED_TRACE(what);
         ComPtr<ISpatialReference> reference;
         check(create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment)->CreateFromText(BString(map), &reference));
@@ -413,10 +413,10 @@ TEST(PixelFunctions, ReprojectToDegreesFromAnyMap) {
         size->QueryCoords(&width, &height);
         extent->QueryWKSEnvelope(&box);
         EXPECT_NEAR(width, cell, cell / 50);
-        EXPECT_NEAR(box.xmin, place.xmin, 1.5 * cell);
-        EXPECT_NEAR(box.ymin, place.ymin, 1.5 * cell);
-        EXPECT_NEAR(box.xmax, place.xmax, 1.5 * cell);
-        EXPECT_NEAR(box.ymax, place.ymax, 1.5 * cell);
+        EXPECT_NEAR(box.xmin, expected.xmin, 1.5 * cell);
+        EXPECT_NEAR(box.ymin, expected.ymin, 1.5 * cell);
+        EXPECT_NEAR(box.xmax, expected.xmax, 1.5 * cell);
+        EXPECT_NEAR(box.ymax, expected.ymax, 1.5 * cell);
     }
 }
 
@@ -591,19 +591,19 @@ TEST(ConstantFunctionArguments, FollowTheRowsThroughATemplate) {
         check(arguments->PutValue(L"Constant"_bstr, value));
         return arguments;
     };
-    const auto own = constants(Variant(makeVariable(L"@Field.Values"))), arguments = constants(Variant(7));
+    const auto templateArguments = constants(Variant(makeVariable(L"@Field.Values"))), arguments = constants(Variant(7));
     const auto controls = create<IPropertySet>(CLSID_PropertySet);
     const auto names = create<IStringArray>(CLSID_StringArray);
     names->Add(L"Constant"_bstr);
     check(PutRFxArgParamsToUpdate(controls.get(), names.get()));
     ComPtr<IRow> row;
     check(table->GetRow(2, &row));
-    EXPECT_LT(arguments->Update(row.get(), controls.get(), own.get()), 0);  // no grid: it could not be bound
+    EXPECT_LT(arguments->Update(row.get(), controls.get(), templateArguments.get()), 0);  // no grid: it could not be bound
     Variant value;
     arguments->GetValue(L"Constant"_bstr, value.Out());
     EXPECT_EQ(value, Variant(7));
     check(arguments->PutValue(L"Raster"_bstr, Variant(grid)));
-    EXPECT_EQ(arguments->Update(row.get(), controls.get(), own.get()), S_OK);
+    EXPECT_EQ(arguments->Update(row.get(), controls.get(), templateArguments.get()), S_OK);
     EXPECT_EQ(computed(bound(CLSID_ConstantFunction, arguments.get()).get()), ". 3");
 }
 

@@ -28,23 +28,23 @@ class LeafFunction final : public StoredByClass<LeafFunction, PixelFunction, ILe
 public:
     LeafFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_LeafFunction;
-    HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) override { usesStored = use != VARIANT_FALSE; return S_OK; }
+    HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) override { usesStoredInfo = use != VARIANT_FALSE; return S_OK; }
 
 protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override {
-        const auto stored = usesStored ? values.object<IRasterInfo>(L"RasterInfo") : nullptr;
+        const auto storedInfo = usesStoredInfo ? values.object<IRasterInfo>(L"RasterInfo") : nullptr;
         int32_t bands = 0, storedBands = 0;
         rstPixelType type = rstPixelUnknown;
-        if (!stored) return S_OK;
+        if (!storedInfo) return S_OK;
         info->get_BandCount(&bands);
         info->get_PixelType(&type);
-        stored->get_BandCount(&storedBands);
-        if (storedBands > bands || FAILED(Define(stored.get(), nullptr, type))) return invalid(L"RasterInfo");
+        storedInfo->get_BandCount(&storedBands);
+        if (storedBands > bands || FAILED(Define(storedInfo.get(), nullptr, type))) return invalid(L"RasterInfo");
         return S_OK;
     }
 
 private:
-    bool usesStored = true;
+    bool usesStoredInfo = true;
 };
 
 const RegisterClass<LeafFunctionArguments> argumentsRegistration{CLSID_LeafFunctionArguments, L"LeafFunctionArguments"};

@@ -36,7 +36,7 @@ private:
     HRESULT selectSlice(IMultidimensionalDefinition* slice);
 
     ComPtr<IMultidimensionalInfo> info;  // of the wanted variables; empty for plain data
-    ComPtr<IMultidimensionalDefinition> wanted, asked, shown;  // the variables; the last raster's selection; that of the input
+    ComPtr<IMultidimensionalDefinition> variables, lastSelection, inputSelection;  // the variables; the last raster's selection; that of the input
     std::vector<ComPtr<IMultidimensionalDefinition>> bandSlices;
 };
 
@@ -82,8 +82,8 @@ std::vector<BString> variablesIn(IMultidimensionalDefinition* definition) {
     std::vector<Selection> selections;
     std::vector<BString> names;
     readSelections(definition, selections);
-    for (const Selection& each : selections)
-        if (!meansAll(each.variable)) names.emplace_back(each.variable);
+    for (const Selection& selection : selections)
+        if (!meansAll(selection.variable)) names.emplace_back(selection.variable);
     return names;
 }
 
@@ -108,18 +108,18 @@ HRESULT openSingleVariable(const String& path, const wchar_t* variable, ComPtr<I
     else if (RasterUtil::IsNetCDF(path)) name.Format(L"NETCDF:\"%s\":%s", path, variable);
     else return E_INVALIDARG;
     const auto dataset = createObject<IGdalDataset>(CLSID_GdalRasterDataset);
-    const auto full = query<IRasterDataset2>(dataset);
-    if (!full) return E_FAIL;
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    if (!dataset2) return E_FAIL;
     RETURN_IF_FAILED(dataset->Open(BString(name), 0));
-    return full->CreateFullRaster(&raster);
+    return dataset2->CreateFullRaster(&raster);
 }
 
 HRESULT slicesOf(IMultidimensionalInfo* info, std::vector<ComPtr<IMultidimensionalDefinition>>& slices) {
-    const auto holder = query<IMultidimensionalInfo2>(info);
+    const auto info2 = query<IMultidimensionalInfo2>(info);
     ComPtr<IArray> list;
     int32_t count = 0;
-    if (!holder) return S_OK;  // a plain file
-    RETURN_IF_FAILED(holder->GetAllSlices(&list));
+    if (!info2) return S_OK;  // a plain file
+    RETURN_IF_FAILED(info2->GetAllSlices(&list));
     RETURN_IF_FAILED(list->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> slice;
@@ -133,22 +133,22 @@ HRESULT slicesOf(IMultidimensionalInfo* info, std::vector<ComPtr<IMultidimension
 HRESULT putReference(IRaster* raster, BSTR text) {
     const auto factory = createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
     const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
-    const auto place = query<IRaster2>(raster);
+    const auto raster2 = query<IRaster2>(raster);
     const auto properties = query<IRasterProps>(raster);
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> extent;
-    if (!factory || !identity || !place || !properties) return E_FAIL;
+    if (!factory || !identity || !raster2 || !properties) return E_FAIL;
     RETURN_IF_FAILED(factory->CreateFromText(text, &reference));
     RETURN_IF_FAILED(identity->putref_SpatialReference(reference.get()));
-    RETURN_IF_FAILED(place->put_GeodataXform(identity.get()));
+    RETURN_IF_FAILED(raster2->put_GeodataXform(identity.get()));
     RETURN_IF_FAILED(properties->get_Extent(&extent));
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
     return properties->put_Extent(extent.get());
 }
 
 HRESULT MultidimensionalFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
-    wanted.reset();
-    asked.reset();
+    variables.reset();
+    lastSelection.reset();
     bandSlices.clear();
     RETURN_IF_FAILED(PixelFunction::openInput(values, input));
 
@@ -156,16 +156,16 @@ HRESULT MultidimensionalFunction::openInput(RasterFunctionArguments& values, Com
     values.GetValue(L"Variables", &list);
     const std::vector<BString> names = namesIn(list.get());
     if (!names.empty() && hasVariables(infoOf(input.get()).get(), names)) {
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, wanted));
-        RETURN_IF_FAILED(addVariables(names, wanted.get()));
-        RETURN_IF_FAILED(query<IMultidimensionalRaster>(input)->putref_MultidimensionalDefinition(wanted.get()));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, variables));
+        RETURN_IF_FAILED(addVariables(names, variables.get()));
+        RETURN_IF_FAILED(query<IMultidimensionalRaster>(input)->putref_MultidimensionalDefinition(variables.get()));
     }
     else if (!names.empty()) {
         const String path = locationOf(values);
         if (names.size() > 1 || path.IsEmpty() || FAILED(openSingleVariable(path, names[0], input))) return invalid(L"Variables");
     }
 
-    shown = wanted;
+    inputSelection = variables;
     info = infoOf(input.get());
     int16_t isPlain = 0;
     values.GetValue(L"DisableND", &isPlain, 0);
@@ -184,29 +184,29 @@ HRESULT MultidimensionalFunction::define(RasterFunctionArguments&, IRasterInfo* 
 
 // Selects the slice of the requesting raster among the wanted variables. The selection of a raster with other data is ignored.
 HRESULT MultidimensionalFunction::selectSliceOf(IRaster* grid) {
-    ComPtr<IMultidimensionalDefinition> definition, selection = wanted;
-    if (const auto asking = info ? query<IMultidimensionalRaster>(grid) : nullptr) asking->get_MultidimensionalDefinition(&definition);
-    if (definition.get() == asked.get()) return S_OK;
+    ComPtr<IMultidimensionalDefinition> definition, selection = variables;
+    if (const auto cube = info ? query<IMultidimensionalRaster>(grid) : nullptr) cube->get_MultidimensionalDefinition(&definition);
+    if (definition.get() == lastSelection.get()) return S_OK;
     const std::vector<BString> names = variablesIn(definition.get());
     if (definition && !names.empty() && hasVariables(info.get(), names)) selection = definition;
     else if (definition && names.empty()) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, selection));
         RETURN_IF_FAILED(addItems(definition.get(), selection.get()));
-        RETURN_IF_FAILED(addItems(wanted.get(), selection.get()));
+        RETURN_IF_FAILED(addItems(variables.get(), selection.get()));
     }
     RETURN_IF_FAILED(selectSlice(selection.get()));
-    asked = definition;
+    lastSelection = definition;
     return S_OK;
 }
 
 HRESULT MultidimensionalFunction::selectSlice(IMultidimensionalDefinition* slice) {
-    if (slice == shown.get()) return S_OK;
+    if (slice == inputSelection.get()) return S_OK;
     ComPtr<IUnknown> input;
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
     const auto raster = query<IMultidimensionalRaster>(input);
     if (!raster) return E_NOINTERFACE;
     RETURN_IF_FAILED(raster->putref_MultidimensionalDefinition(slice));
-    shown = slice;
+    inputSelection = slice;
     return S_OK;
 }
 
@@ -216,9 +216,9 @@ HRESULT MultidimensionalFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock
         RETURN_IF_FAILED(selectSliceOf(grid));
         return PixelFunction::Read(topLeft, grid, block);
     }
-    std::vector<int32_t> all(bandSlices.size());
-    std::iota(all.begin(), all.end(), 0);
-    return ReadBands(topLeft, grid, all, block);
+    std::vector<int32_t> bandIndexes(bandSlices.size());
+    std::iota(bandIndexes.begin(), bandIndexes.end(), 0);
+    return ReadBands(topLeft, grid, bandIndexes, block);
 }
 
 HRESULT MultidimensionalFunction::ReadBands(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) {

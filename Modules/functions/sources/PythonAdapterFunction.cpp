@@ -23,11 +23,11 @@ public:
     HRESULT put_ModulePath(BSTR path) override {  // stored in any case: the file may be created later
         RETURN_IF_FAILED(PutValue(modulePath, Variant(path)));
         const String module(path);
-        BString whole;
+        BString fullPath;
         const bool isMarked = module.BeginsWithNoCase(L"[functions]");  // in the functions folder, otherwise in that of the arguments
-        const HRESULT found = RasterUtil::GetAbsoluteModulePath(isMarked ? module : RasterUtil::GetAbsolutePath(module, m_basePath), true,
-                                                                &whole);
-        return found == S_OK && FileSystemPath(whole).IsFile() ? S_OK : PYTHON_E_MISSING;
+        const HRESULT status = RasterUtil::GetAbsoluteModulePath(isMarked ? module : RasterUtil::GetAbsolutePath(module, m_basePath), true,
+                                                                 &fullPath);
+        return status == S_OK && FileSystemPath(fullPath).IsFile() ? S_OK : PYTHON_E_MISSING;
     }
 
     // Another installation has its functions elsewhere.
@@ -41,12 +41,12 @@ public:
 
 private:
     template <class Write> HRESULT withRelativePath(Write&& write) {
-        BString whole, relative;
-        if (get_ModulePath(&whole) != S_OK || whole.IsEmpty() || FAILED(RasterUtil::GetRelativeModulePath(this, &relative))) return write();
+        BString path, relative;
+        if (get_ModulePath(&path) != S_OK || path.IsEmpty() || FAILED(RasterUtil::GetRelativeModulePath(this, &relative))) return write();
         RETURN_IF_FAILED(PutValue(modulePath, Variant(relative)));
-        const HRESULT written = write();
-        RETURN_IF_FAILED(PutValue(modulePath, Variant(whole)));
-        return written;
+        const HRESULT status = write();
+        RETURN_IF_FAILED(PutValue(modulePath, Variant(path)));
+        return status;
     }
 };
 

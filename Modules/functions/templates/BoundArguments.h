@@ -10,24 +10,24 @@ constexpr HRESULT RASTER_E_TEMPLATE = HRESULT(0x800481C8);  // "The function tem
 // Datasets, their names and rasters are shared; everything else that a function could change is copied.
 class BoundArguments {
 public:
-    explicit BoundArguments(IUnknown* given);  // an argument set, or the input itself; keep this object until the function is bound
+    explicit BoundArguments(IUnknown* callerValues);  // an argument set, or the input itself; keep this object until the function is bound
     ~BoundArguments();
     BoundArguments(const BoundArguments&) = delete;
 
-    HRESULT bind(IUnknown* own, ComPtr<IUnknown>& bound);  // own: the template's arguments; null: `bound` is `given`
+    HRESULT bind(IUnknown* templateArguments, ComPtr<IUnknown>& output);  // own: the template's arguments; null: `output` is `callerValues`
     const String& missing() const { return missingName; }  // the dataset variable whose missing value made `bind` fail
 
 private:
-    HRESULT resolve(const Variant& value, Variant& bound);
-    HRESULT resolve(IUnknown* object, Variant& bound);
-    HRESULT resolveVariable(IRasterFunctionVariable* variable, Variant& bound);
-    HRESULT compute(IFunctionTemplate* nested, Variant& bound);
-    HRESULT copyValues(IPropertySet* own, Variant& bound);
-    HRESULT copyElements(IArray* own, Variant& bound);
-    HRESULT copyElements(IVariantArray* own, Variant& bound);
+    HRESULT resolve(const Variant& value, Variant& output);
+    HRESULT resolve(IUnknown* object, Variant& output);
+    HRESULT resolveVariable(IRasterFunctionVariable* variable, Variant& output);
+    HRESULT compute(IFunctionTemplate* functionTemplate, Variant& output);
+    HRESULT copyValues(IPropertySet* source, Variant& output);
+    HRESULT copyElements(IArray* source, Variant& output);
+    HRESULT copyElements(IVariantArray* source, Variant& output);
 
-    ComPtr<IUnknown> given;
-    std::map<IUnknown*, Variant> made;  // by the objects that they replace
+    ComPtr<IUnknown> callerValues;
+    std::map<IUnknown*, Variant> replacements;  // by the objects that they replace
     String missingName;
     BString basePath;  // of the argument set that is being copied, else of the one that contains it
 };

@@ -18,10 +18,10 @@ class RasterFunctionTemplate final
 public:
     RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
     bool supports(const GUID& iid) const {
-        if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(bound));
-        if (iid == IPointFunction::iid) return bool(query<IPointFunction>(bound));
-        if (iid == IValueMaskFunction::iid) return bool(query<IValueMaskFunction>(bound));
-        if (iid == IClippingFunction::iid) return bool(query<IClippingFunction>(bound));
+        if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(boundFunction));
+        if (iid == IPointFunction::iid) return bool(query<IPointFunction>(boundFunction));
+        if (iid == IValueMaskFunction::iid) return bool(query<IValueMaskFunction>(boundFunction));
+        if (iid == IClippingFunction::iid) return bool(query<IClippingFunction>(boundFunction));
         return iid != IRasterFunctionImpl::iid;  // searches for statistics continue with the function
     }
 
@@ -32,14 +32,14 @@ public:
     HRESULT put_Arguments(IUnknown* value) override { arguments = value; return S_OK; }
 
     // IRasterFunction: forwarded to the bound function
-    HRESULT Bind(IUnknown* given) override;
-    HRESULT get_Valid(VARIANT_BOOL* valid) override { return answer(bool(bound), valid); }
-    HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
+    HRESULT Bind(IUnknown* callerArguments) override;
+    HRESULT get_Valid(VARIANT_BOOL* valid) override { return answer(bool(boundFunction), valid); }
+    HRESULT Update() override { return boundFunction ? Bind(m_arguments.get()) : S_OK; }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
-        return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info);
+        return boundFunction ? boundFunction->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info);
     }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
-        return bound ? bound->Read(topLeft, grid, block) : E_PENDING;
+        return boundFunction ? boundFunction->Read(topLeft, grid, block) : E_PENDING;
     }
 
     // IRasterFunction2
@@ -47,7 +47,7 @@ public:
         return invoke(E_PENDING, &IRasterFunction2::ComputeFootprint, segments, footprint);
     }
     HRESULT RefreshCache() override { return invoke(S_OK, &IRasterFunction2::RefreshCache); }
-    HRESULT ClearCache(IUnknown* given) override { return invoke(S_OK, &IRasterFunction2::ClearCache, given); }
+    HRESULT ClearCache(IUnknown* callerArguments) override { return invoke(S_OK, &IRasterFunction2::ClearCache, callerArguments); }
     HRESULT GetFiles(IGeometry* area, IStringArray** files) override { return invoke(E_PENDING, &IRasterFunction2::GetFiles, area, files); }
     HRESULT get_ProcessingCost(double* cost) override { return invoke(E_PENDING, &IRasterFunction2::get_ProcessingCost, cost); }
     HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { return invoke(E_PENDING, &IRasterFunction2::get_IsCacheStale, stale); }
@@ -98,47 +98,47 @@ public:
 
 private:
     template <class I, class... Parameters>
-    HRESULT invoke(HRESULT unbound, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
-        const auto own = query<I>(bound);
-        return own ? (own.get()->*operation)(values...) : unbound;
+    HRESULT invoke(HRESULT fallback, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
+        const auto target = query<I>(boundFunction);
+        return target ? (target.get()->*operation)(values...) : fallback;
     }
-    HRESULT bindFunction(IUnknown* given);
+    HRESULT bindFunction(IUnknown* callerArguments);
 
-    ComPtr<IRasterFunction> function, bound;  // the bound one is used until the next Bind, even if others are set
+    ComPtr<IRasterFunction> function, boundFunction;  // the bound one is used until the next Bind, even if others are set
     ComPtr<IUnknown> arguments;
     bool isBinding = false;
 };
 
-HRESULT RasterFunctionTemplate::Bind(IUnknown* given) {
+HRESULT RasterFunctionTemplate::Bind(IUnknown* callerArguments) {
     if (!function || isBinding) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);  // already in progress: it contains itself
-    const ComPtr<IUnknown> kept = given;
-    bound.reset();
+    const ComPtr<IUnknown> keptArguments = callerArguments;
+    boundFunction.reset();
     BasicFunction::Bind(nullptr);
     isBinding = true;
-    const HRESULT result = guarded([&] { return bindFunction(given); });
+    const HRESULT result = guarded([&] { return bindFunction(callerArguments); });
     isBinding = false;
     return result;
 }
 
-HRESULT RasterFunctionTemplate::bindFunction(IUnknown* given) {
-    const auto own = copyFunction(function.get());  // other templates may hold the same one, and bind it to something else
-    if (!own) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);
-    BoundArguments values(given);
-    ComPtr<IUnknown> resolved;
-    if (const HRESULT result = values.bind(arguments.get(), resolved); FAILED(result))
+HRESULT RasterFunctionTemplate::bindFunction(IUnknown* callerArguments) {
+    const auto functionCopy = copyFunction(function.get());  // other templates may hold the same one, and bind it to something else
+    if (!functionCopy) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);
+    BoundArguments values(callerArguments);
+    ComPtr<IUnknown> boundArguments;
+    if (const HRESULT result = values.bind(arguments.get(), boundArguments); FAILED(result))
         return values.missing().IsEmpty() ? ChainBindError(result, L"", L"", true) : ChainParamBindError(values.missing(), result, L"");
-    putPixelType(asUnknown(), own.get());
-    if (const HRESULT result = own->Bind(resolved.get()); result != S_OK) return ChainBindError(result, L"", L"", false);
-    bound = own;
-    return BasicFunction::Bind(given);
+    putPixelType(asUnknown(), functionCopy.get());
+    if (const HRESULT result = functionCopy->Bind(boundArguments.get()); result != S_OK) return ChainBindError(result, L"", L"", false);
+    boundFunction = functionCopy;
+    return BasicFunction::Bind(callerArguments);
 }
 
 HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** json) {
     RETURN_IF_FAILED(answer(nullptr, json));
-    ComPtr<IJSONObjectEx> written;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, written));
-    RETURN_IF_FAILED(SerializeJSONObject(nullptr, written.get()));
-    *json = written.detach();
+    ComPtr<IJSONObjectEx> newObject;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, newObject));
+    RETURN_IF_FAILED(SerializeJSONObject(nullptr, newObject.get()));
+    *json = newObject.detach();
     return S_OK;
 }
 
@@ -163,29 +163,29 @@ HRESULT RasterFunctionTemplate::FromJSON(IJSONObject* json, IRasterFunctionTempl
         json->GetValue(functionKey, functionValue.Out(), nullptr);
         json->GetValue(argumentsKey, argumentsValue.Out(), nullptr);
 
-        ComPtr<IUnknown> read, readArguments;
-        ComPtr<IRasterFunction> readFunction;
+        ComPtr<IUnknown> functionObject, newArguments;
+        ComPtr<IRasterFunction> newFunction;
         if (functionValue.IsText()) {
-            ComPtr<IUnknown> own;
-            if (!mapper) converter->get_FunctionTemplateMapper(&own);
-            const auto names = mapper ? ComPtr<IRasterFunctionTemplateMapper>(mapper) : query<IRasterFunctionTemplateMapper>(own);
-            if (names) names->CreateFunction(functionValue.bstrVal, &readFunction);
+            ComPtr<IUnknown> defaultMapper;
+            if (!mapper) converter->get_FunctionTemplateMapper(&defaultMapper);
+            const auto names = mapper ? ComPtr<IRasterFunctionTemplateMapper>(mapper) : query<IRasterFunctionTemplateMapper>(defaultMapper);
+            if (names) names->CreateFunction(functionValue.bstrVal, &newFunction);
         }
         else if (const auto object = query<IJSONObject>(functionValue.Object())) {
-            RETURN_IF_FAILED(converter->ToObject(object.get(), nullptr, &read));
-            readFunction = query<IRasterFunction>(read);
+            RETURN_IF_FAILED(converter->ToObject(object.get(), nullptr, &functionObject));
+            newFunction = query<IRasterFunction>(functionObject);
         }
-        if (!readFunction) return RASTER_E_TEMPLATE;
+        if (!newFunction) return RASTER_E_TEMPLATE;
 
         if (const auto object = query<IJSONObject>(argumentsValue.Object())) {
-            if (FAILED(converter->ToObject(object.get(), nullptr, &readArguments)))
-                RETURN_IF_FAILED(converter->ToObject(object.get(), L"RasterFunctionArguments"_bstr, &readArguments));
+            if (FAILED(converter->ToObject(object.get(), nullptr, &newArguments)))
+                RETURN_IF_FAILED(converter->ToObject(object.get(), L"RasterFunctionArguments"_bstr, &newArguments));
         }
         else if (!argumentsValue.IsEmpty() && argumentsValue.vt != VT_NULL) return RASTER_E_TEMPLATE;
 
         RETURN_IF_FAILED(BasicFunction::DeserializeJSONObject(nullptr, members.get()));
-        function = readFunction;
-        arguments = readArguments;
+        function = newFunction;
+        arguments = newArguments;
         return S_OK;
     });
 }
@@ -202,13 +202,13 @@ HRESULT RasterFunctionTemplate::LoadXMLFile(BSTR path) {
 HRESULT RasterFunctionTemplate::LoadXML(BSTR text) {
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(DeserializeObject(text, &object));
-    const auto* read = dynamic_cast<RasterFunctionTemplate*>(query<IFunctionTemplate>(object).get());
-    if (!read || !read->function) return RASTER_E_TEMPLATE;
-    m_name = read->m_name;
-    m_description = read->m_description;
-    m_pixelType = read->m_pixelType;
-    function = read->function;
-    arguments = read->arguments;
+    const auto* newTemplate = dynamic_cast<RasterFunctionTemplate*>(query<IFunctionTemplate>(object).get());
+    if (!newTemplate || !newTemplate->function) return RASTER_E_TEMPLATE;
+    m_name = newTemplate->m_name;
+    m_description = newTemplate->m_description;
+    m_pixelType = newTemplate->m_pixelType;
+    function = newTemplate->function;
+    arguments = newTemplate->arguments;
     return S_OK;
 }
 

@@ -27,9 +27,9 @@ public:
     }
     HRESULT put_Value(VARIANT newValue) override {
         return guarded([&]() -> HRESULT {
-            Variant kept = ownedValue(newValue);
-            if (wouldFormCycle(kept)) return E_INVALIDARG;
-            std::swap(value, kept);
+            Variant copy = ownedValue(newValue);
+            if (wouldFormCycle(copy)) return E_INVALIDARG;
+            std::swap(value, copy);
             return S_OK;
         });
     }
@@ -59,9 +59,9 @@ private:
     bool wouldFormCycle(const Variant& start) {
         auto next = query<IRasterFunctionVariable>(start.Object());
         while (next && !sameObject(next.get(), asUnknown())) {
-            Variant held;
-            next->get_Value(held.Out());
-            next = query<IRasterFunctionVariable>(held.Object());
+            Variant content;
+            next->get_Value(content.Out());
+            next = query<IRasterFunctionVariable>(content.Object());
         }
         return bool(next);
     }

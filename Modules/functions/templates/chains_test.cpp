@@ -32,7 +32,7 @@ public:
         return m_helper->BindInput(first.get());
     }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
-        ComPtr<IPixelBlock> own;
+        ComPtr<IPixelBlock> otherPixels;
         ComPtr<IEnvelope> extent;
         int32_t width = 0, height = 0;
         const auto from = query<IRasterProps>(grid), to = query<IRasterProps>(second);
@@ -43,9 +43,9 @@ public:
         from->get_Height(&height);
         to->put_Height(height);
         RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, block));
-        RETURN_IF_FAILED(CloneAs(block, &own));
-        RETURN_IF_FAILED(second->Read(topLeft, own.get()));
-        const PixelPlane sum = planeOf(block, 0), more = planeOf(own.get(), 0);
+        RETURN_IF_FAILED(CloneAs(block, &otherPixels));
+        RETURN_IF_FAILED(second->Read(topLeft, otherPixels.get()));
+        const PixelPlane sum = planeOf(block, 0), more = planeOf(otherPixels.get(), 0);
         for (size_t i = 0; i < sum.count(); ++i) sum.as<uint8_t>()[i] = uint8_t(sum.as<uint8_t>()[i] + more.as<uint8_t>()[i]);
         return S_OK;
     }
@@ -176,8 +176,8 @@ TEST(FunctionChain, RefreshesSharedInputsFromBelow) {
     };
     const auto bottom = over(CLSID_IdentityFunction, {{L"Raster", Variant(file)}});
     const auto shared = over(CLSID_IdentityFunction, {{L"Raster", Variant(fullRaster(bottom.get()))}});
-    const auto beside = over(CLSID_IdentityFunction, {{L"Raster", Variant(shared)}});
-    const auto sum = over(CLSID_SumFunction, {{L"Raster", Variant(fullRaster(shared.get()))}, {L"Other", Variant(beside)}});
+    const auto branch = over(CLSID_IdentityFunction, {{L"Raster", Variant(shared)}});
+    const auto sum = over(CLSID_SumFunction, {{L"Raster", Variant(fullRaster(shared.get()))}, {L"Other", Variant(branch)}});
     Variant noData;
     check(need<IRasterProps>(bandOf(file))->put_NoDataValue(Variant(7)));
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(sum)->Refresh(), S_OK);

@@ -278,10 +278,10 @@ TEST(RasterFunctionTemplate, OpensPathsUnderEveryName) {
     makeFile(folder / "a.tif", twoBands);
     const RegisterClass<SecondInput> registration(CLSID_IdentityFunction);
     const Variant path(String((folder / "a.tif").c_str()));
-    const auto given = makeTemplate(makeObject<SecondInput>(), valuesOf({{L"Second", Variant(variable(L"Image"))}}));
-    const auto own = makeTemplate(makeObject<SecondInput>(), valuesOf({{L"Second", Variant(variable(L"Image", path))}}));
-    EXPECT_EQ(computed(given, valuesOf({{L"Image", path}}).get()), "0 1 2 | 100 101 102");
-    EXPECT_EQ(computed(own, nullptr), "0 1 2 | 100 101 102");
+    const auto withoutDefault = makeTemplate(makeObject<SecondInput>(), valuesOf({{L"Second", Variant(variable(L"Image"))}}));
+    const auto withDefault = makeTemplate(makeObject<SecondInput>(), valuesOf({{L"Second", Variant(variable(L"Image", path))}}));
+    EXPECT_EQ(computed(withoutDefault, valuesOf({{L"Image", path}}).get()), "0 1 2 | 100 101 102");
+    EXPECT_EQ(computed(withDefault, nullptr), "0 1 2 | 100 101 102");
 }
 
 TEST(RasterFunctionTemplate, RefusesToStoreWithoutItsRaster) {

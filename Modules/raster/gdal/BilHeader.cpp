@@ -10,24 +10,24 @@ inline namespace tessarin {
 
 bool completeBilHeader(const std::string& file, const std::optional<double>& noData) {
     const std::string stem = CPLGetBasename(file.c_str()), header = CPLFormCIFilename(CPLGetPath(file.c_str()), stem.c_str(), "hdr");
-    std::ifstream old(header);
+    std::ifstream oldHeader(header);
     std::string text, line;
-    bool isOther = false;
-    while (std::getline(old, line)) {
+    bool isChanged = false;
+    while (std::getline(oldHeader, line)) {
         if (STARTS_WITH_CI(line.c_str(), "NODATA ") && noData != CPLAtof(line.c_str() + 7)) {
-            isOther = true;
+            isChanged = true;
             if (!noData) continue;
             line = "NODATA         " + std::string(CPLSPrintf("%.17g", *noData));
         }
         text += line + "\n";
     }
-    if (!isOther) return true;
-    const std::string fresh = header + ".new";
-    VSIUnlink(fresh.c_str());  // a link there would be followed
-    std::ofstream(fresh) << text;
+    if (!isChanged) return true;
+    const std::string newHeader = header + ".new";
+    VSIUnlink(newHeader.c_str());  // a link there would be followed
+    std::ofstream(newHeader) << text;
     std::error_code failure;
-    const bool isReplaced = std::filesystem::file_size(fresh, failure) == text.size() && RenameOver(fresh, header);
-    if (!isReplaced) VSIUnlink(fresh.c_str());
+    const bool isReplaced = std::filesystem::file_size(newHeader, failure) == text.size() && RenameOver(newHeader, header);
+    if (!isReplaced) VSIUnlink(newHeader.c_str());
     return isReplaced;
 }
 

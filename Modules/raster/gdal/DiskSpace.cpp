@@ -20,7 +20,7 @@ DiskSpace::DiskSpace(GDALDataset& dataset, const std::string& file, const FilePi
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     columns = (pixels.width - 1) / blockWidth + 1;
     rows = (pixels.height - 1) / blockHeight + 1;
-    touched.resize(size_t(columns * rows * (pixels.bandInterleaved ? pixels.bandCount : 1)));
+    dirtyBlocks.resize(size_t(columns * rows * (pixels.bandInterleaved ? pixels.bandCount : 1)));
     const int64_t pixelBytes = int64_t(bytesPerPixel(pixels.type)) * pixels.bandCount;
     const bool lacksBlocks = sizeOf(file) < pixelBytes * pixels.width * pixels.height;
     if (grows && (isPacked(&dataset) || lacksBlocks))
@@ -41,20 +41,20 @@ HRESULT DiskSpace::ForPixels(const PixelWindow& window, std::span<const BandPlan
     isMasked = isMasked || pixels.hasMask
             || std::any_of(bands.begin(), bands.end(), [&](const BandPlane& band) { return !isWhole(band.plane, x, y, window); });
     if (!grows && !isMasked) return S_OK;
-    int64_t all = 0, fresh = 0;
-    eachBlock(window, bands, [&](size_t block) { ++all, fresh += !touched[block]; });
-    const int64_t most = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // compressed ones may be larger
-    const auto askFor = [&](int64_t blocks) { return checkSpace(blocks * most + levelBytes()); };
-    if (FAILED(askFor(touchedCount + fresh))) {
+    int64_t blockCount = 0, newCount = 0;
+    eachBlock(window, bands, [&](size_t block) { ++blockCount, newCount += !dirtyBlocks[block]; });
+    const int64_t limit = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // compressed ones may be larger
+    const auto checkBlocks = [&](int64_t blocks) { return checkSpace(blocks * limit + levelBytes()); };
+    if (FAILED(checkBlocks(dirtyCount + newCount))) {
         dataset.FlushCache(false);
-        looked = {};
-        touched.assign(touched.size(), false);
-        touchedCount = 0;
-        fresh = all;
-        RETURN_IF_FAILED(askFor(fresh));
+        queryTime = {};
+        dirtyBlocks.assign(dirtyBlocks.size(), false);
+        dirtyCount = 0;
+        newCount = blockCount;
+        RETURN_IF_FAILED(checkBlocks(newCount));
     }
-    eachBlock(window, bands, [&](size_t block) { touched[block] = true; });
-    touchedCount += fresh;
+    eachBlock(window, bands, [&](size_t block) { dirtyBlocks[block] = true; });
+    dirtyCount += newCount;
     return S_OK;
 }
 
@@ -65,12 +65,12 @@ HRESULT DiskSpace::ForLevels() { return grows ? checkSpace(sizeOf(file) / 2) : S
 
 // Pixels may be written one by one, and each query of a network share takes time.
 void DiskSpace::queryFreeSpace() {
-    if (std::chrono::steady_clock::now() - looked < std::chrono::milliseconds(10)) return;
+    if (std::chrono::steady_clock::now() - queryTime < std::chrono::milliseconds(10)) return;
     struct statvfs disk{};
     const bool isKnown = statvfs(file.c_str(), &disk) == 0 && disk.f_blocks != 0;  // some file systems report no size
     freeBytes = isKnown ? int64_t(disk.f_bavail) * int64_t(disk.f_frsize) : INT64_MAX;
     fileBytes = sizeOf(file);
-    looked = std::chrono::steady_clock::now();
+    queryTime = std::chrono::steady_clock::now();
 }
 
 // GDAL may rewrite all levels inside the file. Uncompressed ones stay in place, except for their masks.
@@ -84,7 +84,7 @@ int64_t DiskSpace::levelBytes() {
 // Checks the space for `bytes` and the directories of pixels and mask, each with two 8-byte numbers per storage block and little else.
 HRESULT DiskSpace::checkSpace(int64_t bytes) {
     queryFreeSpace();
-    const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());
+    const int64_t directory = (256 << 10) + 32 * int64_t(dirtyBlocks.size());
     return freeBytes >= bytes + directory ? S_OK : STG_E_MEDIUMFULL;
 }
 

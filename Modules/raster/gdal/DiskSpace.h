@@ -34,10 +34,10 @@ private:
     int blockWidth = 1, blockHeight = 1;
     int64_t columns = 0, rows = 0;
     int64_t blockBytes = 0;  // 0: blocks are rewritten in place
-    std::vector<bool> touched;  // blocks that were changed since GDAL's cache was last flushed
-    int64_t touchedCount = 0;
-    std::chrono::steady_clock::time_point looked;
-    int64_t freeBytes = 0, fileBytes = 0;  // when `looked` was set
+    std::vector<bool> dirtyBlocks;  // blocks that were changed since GDAL's cache was last flushed
+    int64_t dirtyCount = 0;
+    std::chrono::steady_clock::time_point queryTime;
+    int64_t freeBytes = 0, fileBytes = 0;  // when `queryTime` was set
 };
 
 }

@@ -84,11 +84,11 @@ public:
     std::vector<std::string> files;
 
 private:
-    static constexpr int maxNested = 16, maxElsewhere = 10000;  // files, and objects in them: links may form cycles
+    static constexpr int maxNested = 16, maxForeignObjects = 10000;  // files, and objects in them: links may form cycles
 
     static herr_t link(hid_t group, const char* name, const H5L_info_t* info, void* data) {
         Search& search = *static_cast<Search*>(data);
-        if (search.depth > 1 && ++search.elsewhere > maxElsewhere) {
+        if (search.depth > 1 && ++search.foreignObjects > maxForeignObjects) {
             search.files.emplace_back();
             return 1;
         }
@@ -100,21 +100,21 @@ private:
     }
 
     void dataset(hid_t dataset) {
-        const Handle plan(H5Dget_create_plist(dataset));
-        if (!plan) return;
+        const Handle properties(H5Dget_create_plist(dataset));
+        if (!properties) return;
         char name[4096] = "";
-        const int count = H5Pget_external_count(plan.id);
+        const int count = H5Pget_external_count(properties.id);
         for (int i = 0; i < count; ++i) {
             off_t offset = 0;
             hsize_t size = 0;
-            H5Pget_external(plan.id, unsigned(i), sizeof name - 1, name, &offset, &size);
+            H5Pget_external(properties.id, unsigned(i), sizeof name - 1, name, &offset, &size);
             files.emplace_back(name);
         }
         size_t sources = 0;
-        if (H5Pget_layout(plan.id) != H5D_VIRTUAL || H5Pget_virtual_count(plan.id, &sources) < 0) return;
+        if (H5Pget_layout(properties.id) != H5D_VIRTUAL || H5Pget_virtual_count(properties.id, &sources) < 0) return;
         const std::string folder = folderAround(dataset);
         for (size_t i = 0; i < sources; ++i) {
-            const ssize_t length = H5Pget_virtual_filename(plan.id, i, name, sizeof name);
+            const ssize_t length = H5Pget_virtual_filename(properties.id, i, name, sizeof name);
             if (length >= ssize_t(sizeof name) || std::strchr(name, '%')) files.emplace_back();  // a pattern for other names
             else if (length > 0 && std::strcmp(name, ".") != 0) source(name[0] == '/' ? std::string(name) : folder + "/" + name);
         }
@@ -129,7 +129,7 @@ private:
     }
 
     std::set<std::string> sources;
-    int depth = 0, elsewhere = 0;
+    int depth = 0, foreignObjects = 0;
 };
 
 std::vector<int64_t> openFiles() {
@@ -142,15 +142,15 @@ std::vector<int64_t> openFiles() {
 }
 
 // The netCDF library looks for many things that may be missing, and prevents HDF5 from printing errors about them only in the first thread.
-OpenedHdf5Files::OpenedHdf5Files() : before(openFiles()) { H5Eset_auto(H5E_DEFAULT, nullptr, nullptr); }
+OpenedHdf5Files::OpenedHdf5Files() : earlierFiles(openFiles()) { H5Eset_auto(H5E_DEFAULT, nullptr, nullptr); }
 
 std::vector<std::string> OpenedHdf5Files::ExternalFiles() const {
-    Search found;
+    Search search;
     H5E_BEGIN_TRY {  // other threads may close theirs meanwhile
         for (const int64_t file : openFiles())
-            if (std::find(before.begin(), before.end(), file) == before.end()) found.Group(hid_t(file));
+            if (std::find(earlierFiles.begin(), earlierFiles.end(), file) == earlierFiles.end()) search.Group(hid_t(file));
     } H5E_END_TRY
-    return found.files;
+    return search.files;
 }
 
 }

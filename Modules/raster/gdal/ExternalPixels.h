@@ -17,7 +17,7 @@ public:
     std::vector<std::string> ExternalFiles() const;  // an empty name: a file that cannot be determined, treated as foreign
 
 private:
-    const std::vector<int64_t> before;
+    const std::vector<int64_t> earlierFiles;
 };
 
 }

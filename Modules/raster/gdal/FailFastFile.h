@@ -11,34 +11,34 @@ inline namespace tessarin {
 // never written, which would cause an endless loop. Retrying the write would not help: GDAL has discarded other data that it had buffered.
 class FailFastFile final : public VSIVirtualHandle {
 public:
-    FailFastFile(VSIVirtualHandle* own, bool isWritten) : own(own), isWritten(isWritten) {}
+    FailFastFile(VSIVirtualHandle* file, bool isWritten) : file(file), isWritten(isWritten) {}
 
     size_t Write(const void* bytes, size_t size, size_t count) {
-        const size_t written = hasFailed() ? 0 : own->Write(bytes, size, count);
+        const size_t written = hasFailed() ? 0 : file->Write(bytes, size, count);
         recordFailure(size && written != count);
         return written;
     }
     size_t Write(const void* bytes, size_t size) { return Write(bytes, 1, size); }
-    int Truncate(vsi_l_offset size) override { return hasFailed() ? -1 : recordFailure(own->Truncate(size)); }
-    int Flush() override { return recordFailure(own->Flush()); }
-    int Seek(vsi_l_offset offset, int from) override { return recordFailure(own->Seek(offset, from)); }  // also writes buffered data
-    int Close() override { return own->Close() != 0 || hasFailed() ? -1 : 0; }
+    int Truncate(vsi_l_offset size) override { return hasFailed() ? -1 : recordFailure(file->Truncate(size)); }
+    int Flush() override { return recordFailure(file->Flush()); }
+    int Seek(vsi_l_offset offset, int from) override { return recordFailure(file->Seek(offset, from)); }  // also writes buffered data
+    int Close() override { return file->Close() != 0 || hasFailed() ? -1 : 0; }
 
     size_t Read(void* bytes, size_t size, size_t count) {
         if (hasFailed()) return 0;
-        const size_t read = own->Read(bytes, size, count);
-        if (size && read != count && !own->Eof()) FailedReads::Add(), recordFailure(true);
+        const size_t read = file->Read(bytes, size, count);
+        if (size && read != count && !file->Eof()) FailedReads::Add(), recordFailure(true);
         return read;
     }
     size_t Read(void* bytes, size_t size) { return Read(bytes, 1, size); }
-    size_t PRead(void* bytes, size_t size, vsi_l_offset offset) const override { return hasFailed() ? 0 : own->PRead(bytes, size, offset); }
-    bool HasPRead() const override { return own->HasPRead(); }
-    int Eof() override { return hasFailed() || own->Eof(); }
-    int Error() { return hasFailed() || errorOf(*own); }
-    void ClearErr() { clearError(*own); }
-    vsi_l_offset Tell() override { return own->Tell(); }
-    void* GetNativeFileDescriptor() override { return own->GetNativeFileDescriptor(); }
-    VSIRangeStatus GetRangeStatus(vsi_l_offset offset, vsi_l_offset length) override { return own->GetRangeStatus(offset, length); }
+    size_t PRead(void* bytes, size_t size, vsi_l_offset start) const override { return hasFailed() ? 0 : file->PRead(bytes, size, start); }
+    bool HasPRead() const override { return file->HasPRead(); }
+    int Eof() override { return hasFailed() || file->Eof(); }
+    int Error() { return hasFailed() || errorOf(*file); }
+    void ClearErr() { clearError(*file); }
+    vsi_l_offset Tell() override { return file->Tell(); }
+    void* GetNativeFileDescriptor() override { return file->GetNativeFileDescriptor(); }
+    VSIRangeStatus GetRangeStatus(vsi_l_offset offset, vsi_l_offset length) override { return file->GetRangeStatus(offset, length); }
 
 private:
     int recordFailure(int failure) {
@@ -48,7 +48,7 @@ private:
     }
     bool hasFailed() const { return reason && (errno = reason); }  // GdalErrors classifies failures by errno
 
-    const std::unique_ptr<VSIVirtualHandle> own;
+    const std::unique_ptr<VSIVirtualHandle> file;
     const bool isWritten;
     int reason = 0;  // errno of the first failure; 0: none
 };

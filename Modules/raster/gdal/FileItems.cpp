@@ -22,8 +22,8 @@ bool readNumber(GDALRasterBand* band, const char* name, double& value) {
     return text != nullptr;
 }
 
-void writeNumber(GDALRasterBand* band, const char* name, double value, bool known = true) {
-    band->SetMetadataItem(name, known ? CPLSPrintf(numberFormat, value) : nullptr);
+void writeNumber(GDALRasterBand* band, const char* name, double value, bool isKnown = true) {
+    band->SetMetadataItem(name, isKnown ? CPLSPrintf(numberFormat, value) : nullptr);
 }
 
 void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
@@ -31,7 +31,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
     if (statistics) statistics->get_IsValid(&valid);
     double minimum = 0, maximum = 0, mean = 0, deviation = -1;
     int32_t factorX = 1, factorY = 1;
-    Variant ignored;
+    Variant ignoredValues;
     if (valid) {
         statistics->get_Minimum(&minimum);
         statistics->get_Maximum(&maximum);
@@ -39,12 +39,12 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         statistics->get_StandardDeviation(&deviation);
         statistics->get_SkipFactorX(&factorX);
         statistics->get_SkipFactorY(&factorY);
-        statistics->get_IgnoredValues(ignored.Out());
+        statistics->get_IgnoredValues(ignoredValues.Out());
     }
     if (!valid && !readStatistics(band)) return;
-    const bool forgets = keepsDeletions(*band->GetDataset());
-    if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
-        band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : noneItem, ownDomain);
+    const bool canDelete = keepsDeletions(*band->GetDataset());
+    if (!canDelete || band->GetMetadataItem("Statistics", ownDomain))
+        band->SetMetadataItem("Statistics", canDelete ? nullptr : valid ? "known" : noneItem, ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
     writeNumber(band, "STATISTICS_MINIMUM", minimum, valid);
     writeNumber(band, "STATISTICS_MAXIMUM", maximum, valid);
@@ -57,7 +57,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
     for (const char* name : {"STATISTICS_MEDIAN", "STATISTICS_MODE"})  // other programs compute these, too
         if (!valid) band->SetMetadataItem(name, nullptr);
     ComPtr<IPropertySet> set;
-    if (!ignored.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignored);
+    if (!ignoredValues.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignoredValues);
     if (set || band->GetMetadataItem("IgnoredValues", ownDomain))
         band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
 }
@@ -65,8 +65,8 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
 // GDAL would keep the old histograms after the new one, for callers that request their bins. IMAGINE files have their own histogram among
 // the metadata items, which GDAL reads first: it ranges from the centre of the first bin to that of the last.
 void replaceHistograms(GDALRasterBand* band, double low, double high, std::vector<GUIntBig>& counts) {
-    auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
-    if (own && own->GetPamInfo()) CPLDestroyXMLNode(std::exchange(own->GetPamInfo()->psSavedHistograms, nullptr));
+    auto* const pamBand = dynamic_cast<GDALPamRasterBand*>(band);
+    if (pamBand && pamBand->GetPamInfo()) CPLDestroyXMLNode(std::exchange(pamBand->GetPamInfo()->psSavedHistograms, nullptr));
     band->SetDefaultHistogram(low, high, int(counts.size()), counts.data());
     if (!band->GetMetadataItem("STATISTICS_HISTOBINVALUES")) return;
     const double half = (high - low) / double(counts.size()) / 2;
@@ -88,11 +88,11 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     if (count > 0) bins->GetRange(0, &low, &unused), bins->GetRange(count - 1, &unused, &high), histogram->get_Counts(counts.Out());
     void* data = nullptr;
     if (counts.Array()) SafeArrayAccessData(counts.Array(), &data);
-    std::vector<GUIntBig> whole;
+    std::vector<GUIntBig> integers;
     for (int32_t i = 0; data && i < count; ++i)
-        whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
-    if (whole.empty()) whole.resize(2), low = 0, high = 1;  // GDAL cannot delete a histogram: an empty one is treated as none
-    replaceHistograms(band, low, high, whole);
+        integers.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
+    if (integers.empty()) integers.resize(2), low = 0, high = 1;  // GDAL cannot delete a histogram: an empty one is treated as none
+    replaceHistograms(band, low, high, integers);
 }
 
 bool isJpegInside(GDALRasterBand* band) { return band->GetMetadataItem("JPEGTABLES", "TIFF") != nullptr; }
@@ -112,39 +112,39 @@ bool putColors(GDALRasterBand* band, GDALColorTable* colors) {
 // GDAL's table has a colour for each value from 0 on, for unsigned pixels of up to 16 bits; everything else goes into an item of our own.
 void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType type) {
     Variant colors, values;
-    bool complete = true;
+    bool isComplete = true;
     if (colormap) {
         colormap->get_Colors(colors.Out());
-        complete = colormap->get_Values(values.Out()) != S_OK || !values.Array();
+        isComplete = colormap->get_Values(values.Out()) != S_OK || !values.Array();
         ComPtr<IStringArray> names;
         if (const auto classes = query<IRasterColormapClasses>(colormap); classes && classes->get_ClassNames(&names) == S_OK && names)
-            complete = false;
+            isComplete = false;
     }
     GDALColorTable table;
-    int32_t last = -1;
+    int32_t lastIndex = -1;
     void *data = nullptr, *valueData = nullptr;
-    if (colors.Array()) SafeArrayGetUBound(colors.Array(), 1, &last), SafeArrayAccessData(colors.Array(), &data);
+    if (colors.Array()) SafeArrayGetUBound(colors.Array(), 1, &lastIndex), SafeArrayAccessData(colors.Array(), &data);
     VARTYPE valueType = VT_EMPTY;
     if (values.Array()) SafeArrayGetVartype(values.Array(), &valueType), SafeArrayAccessData(values.Array(), &valueData);
     const int32_t limit = type == rstPixelU16 ? 65535 : 255;
-    for (int32_t i = 0; i <= last; ++i) {
+    for (int32_t i = 0; i <= lastIndex; ++i) {
         const uint32_t color = static_cast<uint32_t*>(data)[i];
         double value = i;
         if (valueData) {
-            Variant one;
-            GetSafeArrayElement(values, i, one);
-            value = one.IsNumeric() ? double(one) : -1;
+            Variant element;
+            GetSafeArrayElement(values, i, element);
+            value = element.IsNumeric() ? double(element) : -1;
         }
-        if (value < 0 || value > limit || value != std::floor(value)) { complete = false; continue; }
+        if (value < 0 || value > limit || value != std::floor(value)) { isComplete = false; continue; }
         const GDALColorEntry entry{short(color & 255), short(color >> 8 & 255), short(color >> 16 & 255), short(color >> 24 & 255)};
         table.SetColorEntry(int(value), &entry);
     }
-    const bool taken = (type <= rstPixelU8 || type == rstPixelU16) && putColors(band, last >= 0 ? &table : nullptr);
+    const bool isStored = (type <= rstPixelU8 || type == rstPixelU16) && putColors(band, lastIndex >= 0 ? &table : nullptr);
     GDALDataset& dataset = *band->GetDataset();
-    const bool forgets = dataset.GetRasterCount() > 1 || traitsOf(dataset).losesColors;
-    const bool whole = taken && complete && !forgets && dataset.GetAccess() == GA_Update;
-    if (!whole || band->GetMetadataItem("Colormap", ownDomain))
-        band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : noneItem, ownDomain);
+    const bool losesColors = dataset.GetRasterCount() > 1 || traitsOf(dataset).losesColors;
+    const bool isInFile = isStored && isComplete && !losesColors && dataset.GetAccess() == GA_Update;
+    if (!isInFile || band->GetMetadataItem("Colormap", ownDomain))
+        band->SetMetadataItem("Colormap", isInFile ? nullptr : colormap ? saveToText(colormap).c_str() : noneItem, ownDomain);
 }
 
 // GDAL finds the levels of an IMG by the name that their band had when they were built, case-insensitively: no other band may get it.
@@ -152,8 +152,8 @@ std::string nameInside(GDALRasterBand* band, const std::string& name) {
     GDALDataset& dataset = *band->GetDataset();
     if (!traitsOf(dataset).findsLevelsByName || name == band->GetDescription()) return name;
     const bool hasLevels = band->GetOverviewCount() > 0;
-    const auto formerNames = [](GDALRasterBand* one) -> CPLString {
-        const char* const names = one->GetMetadataItem("FormerNames", ownDomain);
+    const auto formerNames = [](GDALRasterBand* source) -> CPLString {
+        const char* const names = source->GetMetadataItem("FormerNames", ownDomain);
         return names ? names : "|";
     };
     const auto isFree = [&](const std::string& text) {
@@ -164,8 +164,8 @@ std::string nameInside(GDALRasterBand* band, const std::string& name) {
         return true;
     };
     if (hasLevels) band->SetMetadataItem("FormerNames", CPLSPrintf("%s%s|", formerNames(band).c_str(), band->GetDescription()), ownDomain);
-    const std::string number = CPLSPrintf("_%d", band->GetBand()), numbered = name.substr(0, 63 - number.size()) + number;
-    return isFree(name) ? name : isFree(numbered) ? numbered : band->GetDescription();
+    const std::string number = CPLSPrintf("_%d", band->GetBand()), numberedName = name.substr(0, 63 - number.size()) + number;
+    return isFree(name) ? name : isFree(numberedName) ? numberedName : band->GetDescription();
 }
 
 void writeName(GDALRasterBand* band, const String& name) {
@@ -179,14 +179,14 @@ void writeName(GDALRasterBand* band, const String& name) {
 
 void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing) {
     if (band->GetScale() == packing.first && band->GetOffset() == packing.second) return;
-    const QuietGdal hidden;  // if the format cannot store them, they are among the properties
+    const QuietGdal quiet;  // if the format cannot store them, they are among the properties
     band->SetScale(packing.first);
     band->SetOffset(packing.second);
 }
 
-bool isSame(const std::optional<double>& one, const std::optional<double>& other, rstPixelType type) {
-    if (!one || !other) return one == other;
-    Variant first(*one), second(*other);
+bool isSame(const std::optional<double>& value, const std::optional<double>& otherValue, rstPixelType type) {
+    if (!value || !otherValue) return value == otherValue;
+    Variant first(*value), second(*otherValue);
     return IsSameNoData(first, second, type);
 }
 
@@ -194,18 +194,18 @@ bool isSame(const std::optional<double>& one, const std::optional<double>& other
 double impossibleNoData(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
 
 // value: the band's own. told: what other programs see instead.
-CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
-    int has = FALSE;
-    band->GetNoDataValue(&has);
-    asItem |= !keepsDeletions(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
+CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& gdalValue, bool asItem) {
+    int hasNoData = FALSE;
+    band->GetNoDataValue(&hasNoData);
+    asItem |= !keepsDeletions(*band->GetDataset()) && ((hasNoData && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
     removeSideCarNoData(band);
-    if (told && band->SetNoDataValue(*told) != CE_None) return CE_Failure;
-    if (has && !told) band->DeleteNoDataValue();
+    if (gdalValue && band->SetNoDataValue(*gdalValue) != CE_None) return CE_Failure;
+    if (hasNoData && !gdalValue) band->DeleteNoDataValue();
     const bool isFloating = GDALDataTypeIsFloating(band->GetRasterDataType());  // its missing pixels are NaN
-    auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
-    if (!own || isSame(value, told, pixelTypeOf(band)) || isMask(band->GetMaskFlags()) || (isFloating && !told)) return CE_None;
-    return own->GDALPamRasterBand::SetNoDataValue(isFloating || !value ? impossibleNoData(band) : *value);
+    auto* const pam = dynamic_cast<GDALPamRasterBand*>(band);
+    if (!pam || isSame(value, gdalValue, pixelTypeOf(band)) || isMask(band->GetMaskFlags()) || (isFloating && !gdalValue)) return CE_None;
+    return pam->GDALPamRasterBand::SetNoDataValue(isFloating || !value ? impossibleNoData(band) : *value);
 }
 
 }
@@ -270,8 +270,8 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
     std::vector<double> counts;
     if (band->GetDefaultHistogram(&minimum, &maximum, &count, &bins, FALSE, nullptr, nullptr) == CE_None && count > 0)
         counts.assign(bins, bins + count);
-    else if (const char* shown = band->GetMetadataItem(GdalSideCar::histogramItem, ownDomain)) {
-        const CPLStringList numbers(CSLTokenizeString(shown));
+    else if (const char* item = band->GetMetadataItem(GdalSideCar::histogramItem, ownDomain)) {
+        const CPLStringList numbers(CSLTokenizeString(item));
         for (int i = 0; i < numbers.size(); ++i) (i == 0 ? minimum : i == 1 ? maximum : counts.emplace_back()) = CPLAtof(numbers[i]);
     }
     CPLFree(bins);
@@ -284,8 +284,8 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
 }
 
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
-    if (const char* own = band->GetMetadataItem("Colormap", ownDomain))
-        return isNone(own) ? ComPtr<IRasterColormap>() : query<IRasterColormap>(loadFromText(own));
+    if (const char* item = band->GetMetadataItem("Colormap", ownDomain))
+        return isNone(item) ? ComPtr<IRasterColormap>() : query<IRasterColormap>(loadFromText(item));
     const GDALColorTable* table = band->GetColorTable();
     ComPtr<IRasterColormap> colormap;
     if (!table || table->GetColorEntryCount() < 1 || FAILED(HxCreateInstance(CLSID_RasterColormap, colormap))) return {};
@@ -328,12 +328,12 @@ void writeInterpretation(GDALDataset& dataset) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALColorInterp& color = colors.emplace_back(GDALGetColorInterpretationByName(band->GetDescription()));
         if (color == GCI_AlphaBand && band->GetDescription() != std::string_view("Alpha")) color = GCI_Undefined;  // angles, maybe
-        const auto own = propertiesOfBand(properties.get(), band->GetBand() - 1, false);
-        if (!own) continue;
-        Variant told, units;
-        own->GetProperty(BString(RasterDB::c_name_ColorInterpretation), told.Out());
-        own->GetProperty(BString(RasterDB::c_name_Units), units.Out());
-        if (color == GCI_Undefined && told.IsNumeric()) color = GDALColorInterp(int(double(told)));
+        const auto bandProperties = propertiesOfBand(properties.get(), band->GetBand() - 1, false);
+        if (!bandProperties) continue;
+        Variant interpretation, units;
+        bandProperties->GetProperty(BString(RasterDB::c_name_ColorInterpretation), interpretation.Out());
+        bandProperties->GetProperty(BString(RasterDB::c_name_Units), units.Out());
+        if (color == GCI_Undefined && interpretation.IsNumeric()) color = GDALColorInterp(int(double(interpretation)));
         if (units.IsText() && String(band->GetUnitType()) != units.Text()) band->SetUnitType(String(units.Text()).ToUtf8().c_str());
     }
     const auto isThereOnce = [&](GDALColorInterp color) { return std::ranges::count(colors, color) == 1; };
@@ -342,26 +342,26 @@ void writeInterpretation(GDALDataset& dataset) {
     bool isFlushed = false;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALColorInterp color = colors[size_t(band->GetBand()) - 1];
-        const bool isTold = band->GetDescription() == std::string_view("Alpha")
+        const bool update = band->GetDescription() == std::string_view("Alpha")
                             || (color == GCI_AlphaBand && isThereOnce(color) && colors.size() > 1 && holdsTransparency(*band))
                             || (isPicture && (isPrimary(color) || isPrimary(band->GetColorInterpretation())));
-        if (!isTold || band->GetColorInterpretation() == color) continue;
+        if (!update || band->GetColorInterpretation() == color) continue;
         if (!std::exchange(isFlushed, true)) dataset.FlushCache(false);
         band->SetColorInterpretation(color);
     }
 }
 
 std::optional<double> readNoData(GDALRasterBand* band) {
-    int has = FALSE;
-    double value = band->GetNoDataValue(&has);
-    if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = !isNone(own), value = CPLAtof(own);
-    return has ? std::optional(value) : std::nullopt;
+    int hasNoData = FALSE;
+    double value = band->GetNoDataValue(&hasNoData);
+    if (const char* item = band->GetMetadataItem("NoData", ownDomain)) hasNoData = !isNone(item), value = CPLAtof(item);
+    return hasNoData ? std::optional(value) : std::nullopt;
 }
 
 std::optional<double> foreignNoData(GDALRasterBand* band) {
-    int has = FALSE;
-    const double told = band->GetNoDataValue(&has);
-    return has && !isSame(told, readNoData(band), pixelTypeOf(band)) ? std::optional(told) : std::nullopt;
+    int hasNoData = FALSE;
+    const double gdalValue = band->GetNoDataValue(&hasNoData);
+    return hasNoData && !isSame(gdalValue, readNoData(band), pixelTypeOf(band)) ? std::optional(gdalValue) : std::nullopt;
 }
 
 std::vector<double> readOtherNoData(GDALRasterBand* band) {
@@ -371,7 +371,7 @@ std::vector<double> readOtherNoData(GDALRasterBand* band) {
     return otherNoData(listed, band->GetRasterDataType(), hasFillValue, band->GetNoDataValue());
 }
 
-std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known) {
+std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue) {
     std::vector<double> values;
     for (int i = 0; i < listed.size(); ++i) {
         const double value = CPLAtof(listed[i]);
@@ -389,7 +389,7 @@ std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, 
         case GDT_Float32: case GDT_Float64: values.push_back(0x1.ep+122); break;
         default: break;  // bytes have none
         }
-    if (known) std::erase(values, *known);
+    if (gdalValue) std::erase(values, *gdalValue);
     return values;
 }
 
@@ -399,16 +399,16 @@ double withFullPrecision(double noData) {
 }
 
 std::optional<double> removeSideCarNoData(GDALRasterBand* band) {
-    auto* const own = dynamic_cast<GDALPamRasterBand*>(band);
-    int has = FALSE;
-    const double value = own ? own->GDALPamRasterBand::GetNoDataValue(&has) : 0;
-    if (has) own->GDALPamRasterBand::DeleteNoDataValue();
-    return has ? std::optional(value) : std::nullopt;
+    auto* const pamBand = dynamic_cast<GDALPamRasterBand*>(band);
+    int hasNoData = FALSE;
+    const double value = pamBand ? pamBand->GDALPamRasterBand::GetNoDataValue(&hasNoData) : 0;
+    if (hasNoData) pamBand->GDALPamRasterBand::DeleteNoDataValue();
+    return hasNoData ? std::optional(value) : std::nullopt;
 }
 
-CPLErr overrideFileNoData(GDALDataset& beside) {
+CPLErr overrideFileNoData(GDALDataset& target) {
     CPLErr result = CE_None;
-    for (GDALRasterBand* band : beside.GetBands())
+    for (GDALRasterBand* band : target.GetBands())
         if (foreignNoData(band))
             result = std::max(result, static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(impossibleNoData(band)));
     return result;
@@ -418,47 +418,47 @@ std::optional<double> sharedNoData(const std::vector<std::optional<double>>& val
     if (values.empty()) return {};
     if (std::all_of(values.begin(), values.end(), [&](const auto& value) { return isSame(value, values[0], type); })) return values[0];
     uint8_t element[16];
-    Variant inPlaceOfNone;
-    GetNoDataValue(type, inPlaceOfNone.Out());
-    std::optional<double> shared;
+    Variant defaultNoData;
+    GetNoDataValue(type, defaultNoData.Out());
+    std::optional<double> result;
     for (const std::optional<double>& value : values) {
-        if (!value || !NoDataAs(Variant(*value), type, element) || *value == double(inPlaceOfNone)) continue;
-        if (shared && !isSame(shared, value, type)) return {};
-        shared = value;
+        if (!value || !NoDataAs(Variant(*value), type, element) || *value == double(defaultNoData)) continue;
+        if (result && !isSame(result, value, type)) return {};
+        result = value;
     }
-    return shared;
+    return result;
 }
 
 uint32_t DatasetChanges::Flags() const {
-    uint32_t all = 0;
-    for (const BandChanges& band : bands) all |= band.flags;
-    return all;
+    uint32_t result = 0;
+    for (const BandChanges& band : bands) result |= band.flags;
+    return result;
 }
 
-constexpr uint32_t measured = StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange;
+constexpr uint32_t statBits = StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange;
 
 ItemStorage DatasetChanges::Storage() const {
     const bool arePacked = std::any_of(bands.begin(), bands.end(), [](const BandChanges& band) { return band.packing.has_value(); });
     return Flags() & StoredRasterBand::ColormapChange ? ItemStorage::InPicture
-           : Flags() & ~measured || arePacked         ? ItemStorage::Inside
+           : Flags() & ~statBits || arePacked         ? ItemStorage::Inside
                                                       : ItemStorage::Beside;
 }
 
 bool DatasetChanges::HasOnlyStatistics() const {
-    return propertyNames.IsEmpty() && !supportData && !(Flags() & ~measured);
+    return propertyNames.IsEmpty() && !supportData && !(Flags() & ~statBits);
 }
 
 bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasOtherPixels) {
-    bool isOther = false;
+    bool result = false;
     for (size_t i = 0; i < std::min(bands.size(), storedNoData.size()); ++i) {
         BandChanges& band = bands[i];
-        const Variant& stored = storedNoData[i];
-        const bool isSameValue = isSame(band.noData, stored.IsNumeric() ? std::optional(double(stored)) : std::nullopt, type);
-        const bool isPut = band.flags & StoredRasterBand::NoDataChange;
-        isOther |= isPut && !isSameValue;
-        band.isOutdated |= (!isPut && !isSameValue) || hasOtherPixels;
+        const Variant& storedValue = storedNoData[i];
+        const bool isSameValue = isSame(band.noData, storedValue.IsNumeric() ? std::optional(double(storedValue)) : std::nullopt, type);
+        const bool isSet = band.flags & StoredRasterBand::NoDataChange;
+        result |= isSet && !isSameValue;
+        band.isOutdated |= (!isSet && !isSameValue) || hasOtherPixels;
     }
-    return isOther;
+    return result;
 }
 
 // Next to a file that is not updated, each driver stores something else: our own item applies, and GDAL's value is for other programs.
@@ -467,30 +467,30 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     std::vector<std::optional<double>> values;  // for bands that are not changed, as stored, maybe by others
     for (size_t i = 0; i < bands.size(); ++i) {
         GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
-        const std::optional<double> old = readNoData(band);
-        values.push_back(bands[i].flags & StoredRasterBand::NoDataChange ? bands[i].noData : old);
-        if (isSame(values[i], old, type)) continue;
+        const std::optional<double> oldValue = readNoData(band);
+        values.push_back(bands[i].flags & StoredRasterBand::NoDataChange ? bands[i].noData : oldValue);
+        if (isSame(values[i], oldValue, type)) continue;
         writeStatistics(band, nullptr);  // they cover other pixels
         writeHistogram(band, nullptr);
     }
     const bool keepsEach = !updates || traitsOf(dataset).keepsEachNoData;
-    const std::optional<double> shared = sharedNoData(values, type);
+    const std::optional<double> sharedValue = sharedNoData(values, type);
     CPLErr result = CE_None;
     for (size_t i = 0; i < bands.size(); ++i) {
-        const std::optional<double>& told = keepsEach ? values[i] : shared;
+        const std::optional<double>& gdalValue = keepsEach ? values[i] : sharedValue;
         GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
-        const bool isPut = bands[i].flags & StoredRasterBand::NoDataChange;
-        const bool asItem = !updates || !isSame(values[i], told, type) || (isPut && band->GetMetadataItem(photoNoDataItem, ownDomain));
-        if (updates || isPut) result = std::max(result, putNoData(band, values[i], told, asItem));
+        const bool isSet = bands[i].flags & StoredRasterBand::NoDataChange;
+        const bool asItem = !updates || !isSame(values[i], gdalValue, type) || (isSet && band->GetMetadataItem(photoNoDataItem, ownDomain));
+        if (updates || isSet) result = std::max(result, putNoData(band, values[i], gdalValue, asItem));
     }
     return updates ? result : CE_None;
 }
 
 CPLErr DatasetChanges::writeProperties(GDALDataset& dataset) const {
-    auto stored = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
-    if (!stored && FAILED(HxCreateInstance(CLSID_PropertySet, stored))) return CE_Failure;
-    if (FAILED(propertyNames.CarryOver(properties.get(), stored.get()))) return CE_Failure;
-    return dataset.SetMetadataItem("KeyProperties", saveToText(stored.get()).c_str(), ownDomain);
+    auto keyProperties = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
+    if (!keyProperties && FAILED(HxCreateInstance(CLSID_PropertySet, keyProperties))) return CE_Failure;
+    if (FAILED(propertyNames.CarryOver(properties.get(), keyProperties.get()))) return CE_Failure;
+    return dataset.SetMetadataItem("KeyProperties", saveToText(keyProperties.get()).c_str(), ownDomain);
 }
 
 CPLErr DatasetChanges::Write(GDALDataset& dataset) const {

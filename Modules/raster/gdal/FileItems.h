@@ -28,11 +28,11 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
 std::optional<double> foreignNoData(GDALRasterBand* band);  // the value that other programs treat as NoData, if it is not the band's own
-CPLErr overrideFileNoData(GDALDataset& beside);  // for other programs: overrides foreignNoData in the side-car by a value that no pixel has
+CPLErr overrideFileNoData(GDALDataset& target);  // for other programs: overrides foreignNoData in the side-car by a value that no pixel has
 // Variables of climate data may have further values for missing pixels: those that they list, and the format's default if they specify no
 // fill value. known: the value that GDAL reports. It is not returned, since another one may be set instead.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
-std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> known);
+std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue);
 double withFullPrecision(double noData);  // returns ±FLT_MAX or ±DBL_MAX for values close to them: headers may contain only some digits
 // Removes the band's NoData value from the side-car and returns it. Values are stored there if bands have different ones, and GDAL reads
 // them first.

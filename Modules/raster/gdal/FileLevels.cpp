@@ -39,8 +39,8 @@ public:
         oOvManager.Initialize(this, name.c_str());
     }
     const char* GetMetadataItem(const char* name, const char* domain) override {  // how pixels are stored, and which are missing
-        const bool ofPixels = !domain || !*domain || EQUAL(domain, "IMAGE_STRUCTURE");
-        return ofPixels ? source.GetMetadataItem(name, domain) : GDALDataset::GetMetadataItem(name, domain);
+        const bool describesPixels = !domain || !*domain || EQUAL(domain, "IMAGE_STRUCTURE");
+        return describesPixels ? source.GetMetadataItem(name, domain) : GDALDataset::GetMetadataItem(name, domain);
     }
 
 private:
@@ -49,13 +49,13 @@ private:
             poDS = dataset;
             nBand = number;
         }
-        double GetNoDataValue(int* has) override {  // a file of levels has one value, and would get the last one in the side-car
-            const std::optional<double>& shared = static_cast<RenamedDataset*>(poDS)->noData;
-            auto* const own = dynamic_cast<GDALPamRasterBand*>(&pixels);
-            int isBeside = FALSE;
-            if (own && shared) own->GDALPamRasterBand::GetNoDataValue(&isBeside);
-            if (isBeside && has) *has = TRUE;
-            return isBeside ? *shared : GDALProxyRasterBand::GetNoDataValue(has);
+        double GetNoDataValue(int* hasNoData) override {  // a file of levels has one value, and would get the last one in the side-car
+            const std::optional<double>& commonValue = static_cast<RenamedDataset*>(poDS)->noData;
+            auto* const pamBand = dynamic_cast<GDALPamRasterBand*>(&pixels);
+            int isInSideCar = FALSE;
+            if (pamBand && commonValue) pamBand->GDALPamRasterBand::GetNoDataValue(&isInSideCar);
+            if (isInSideCar && hasNoData) *hasNoData = TRUE;
+            return isInSideCar ? *commonValue : GDALProxyRasterBand::GetNoDataValue(hasNoData);
         }
         int GetOverviewCount() override { return GDALRasterBand::GetOverviewCount(); }
         GDALRasterBand* GetOverview(int level) override { return GDALRasterBand::GetOverview(level); }
@@ -97,20 +97,20 @@ void shareMaskLevels(GDALDataset& dataset) {
     }
 }
 
-CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areBeside = false) {
-    const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
-               areInParts = !plan.factors.empty() && !isOwn && areFilledInParts(dataset, plan.method, areBeside);
-    const CacheReservation room(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areInParts && plan.method == "NEAREST"));
+CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areExternal = false) {
+    const bool usesOwnLevels = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
+               areInParts = !plan.factors.empty() && !usesOwnLevels && areFilledInParts(dataset, plan.method, areExternal);
+    const CacheReservation reservation(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areInParts && plan.method == "NEAREST"));
     CPLStringList options = plan.options;
     const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
         options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // by default they get that of the file, which only JPEG supports
-    const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn || areInParts ? "NONE" : plan.method.c_str(),
-                                               int(plan.factors.size()), plan.factors.data(), 0, nullptr, plan.progress, nullptr,
-                                               options.List());
-    if (done == CE_None) shareMaskLevels(dataset);
-    if (done != CE_None || !(isOwn || areInParts)) return done;
-    return (isOwn ? fillLevels : fillLikeGdal)(dataset, plan.factors, plan.method, bool(room), plan.progress);
+    const CPLErr status = dataset.BuildOverviews(plan.factors.empty() || usesOwnLevels || areInParts ? "NONE" : plan.method.c_str(),
+                                                 int(plan.factors.size()), plan.factors.data(), 0, nullptr, plan.progress, nullptr,
+                                                 options.List());
+    if (status == CE_None) shareMaskLevels(dataset);
+    if (status != CE_None || !(usesOwnLevels || areInParts)) return status;
+    return (usesOwnLevels ? fillLevels : fillLikeGdal)(dataset, plan.factors, plan.method, bool(reservation), plan.progress);
 }
 
 // Copies a mask without its old levels, and without the unused space that earlier edits left in its file.
@@ -137,8 +137,8 @@ CPLErr makeMaskedLevels(GDALDataset& dataset, const std::string& file, const Fil
     options.SetNameValue("JPEG_QUALITY", plan.options.FetchNameValue("JPEG_QUALITY_OVERVIEW"));
     GDALDataType type = dataset.GetRasterBand(1)->GetRasterDataType();
     for (GDALRasterBand* band : dataset.GetBands()) type = GDALDataTypeUnion(type, band->GetRasterDataType());
-    const int first = plan.factors.front();
-    const auto sizeOf = [&](int pixels) { return (pixels + first - 1) / first; };
+    const int firstFactor = plan.factors.front();
+    const auto sizeOf = [&](int pixels) { return (pixels + firstFactor - 1) / firstFactor; };
     const GDALDatasetUniquePtr levels(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
         file.c_str(), sizeOf(dataset.GetRasterXSize()), sizeOf(dataset.GetRasterYSize()), dataset.GetRasterCount(), type, options.List()));
     if (!levels) return CE_Failure;
@@ -146,15 +146,15 @@ CPLErr makeMaskedLevels(GDALDataset& dataset, const std::string& file, const Fil
         const QuietGdal quiet;  // a TIFF takes none with some types, or several bands
         levels->GetRasterBand(1)->SetColorTable(colors);
     }
-    std::vector<int> others(plan.factors.begin() + 1, plan.factors.end());
-    for (int& factor : others) factor /= first;
-    const CPLErr done = levels->CreateMaskBand(GMF_PER_DATASET);
-    if (done != CE_None) return done;
-    return levels->BuildOverviews("NONE", int(others.size()), others.data(), 0, nullptr, nullptr, nullptr, nullptr);
+    std::vector<int> otherFactors(plan.factors.begin() + 1, plan.factors.end());
+    for (int& factor : otherFactors) factor /= firstFactor;
+    const CPLErr status = levels->CreateMaskBand(GMF_PER_DATASET);
+    if (status != CE_None) return status;
+    return levels->BuildOverviews("NONE", int(otherFactors.size()), otherFactors.data(), 0, nullptr, nullptr, nullptr, nullptr);
 }
 
-HRESULT resultOf(CPLErr done, const GdalErrors& errors, const std::string& file) {
-    if (done == CE_None && !errors.Any()) return S_OK;
+HRESULT resultOf(CPLErr status, const GdalErrors& errors, const std::string& file) {
+    if (status == CE_None && !errors.Any()) return S_OK;
     return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(file) : E_FAIL;
 }
 
@@ -165,12 +165,12 @@ HRESULT buildInPlace(GDALDataset& dataset, const std::string& file, const FileLe
 
 // Offsets of the directories of the levels and their masks in a TIFF
 std::set<uint64_t> findDirectories(const std::string& tiff) {
-    std::set<uint64_t> found;
+    std::set<uint64_t> offsets;
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(tiff.c_str(), GDAL_OF_RASTER));
-    if (!dataset || !dataset->GetRasterCount() || !FileLevels::FileOf(*dataset).empty()) return found;  // offsets in another file
+    if (!dataset || !dataset->GetRasterCount() || !FileLevels::FileOf(*dataset).empty()) return offsets;  // offsets in another file
     const auto add = [&](GDALRasterBand* part) {
-        const char* const place = part ? part->GetMetadataItem("IFD_OFFSET", "TIFF") : nullptr;
-        if (place) found.insert(std::strtoull(place, nullptr, 10));
+        const char* const offset = part ? part->GetMetadataItem("IFD_OFFSET", "TIFF") : nullptr;
+        if (offset) offsets.insert(std::strtoull(offset, nullptr, 10));
     };
     GDALRasterBand* const band = dataset->GetRasterBand(1);
     const bool isMaskBeside = RasterFiles::Exists(tiff + ".msk");
@@ -178,7 +178,7 @@ std::set<uint64_t> findDirectories(const std::string& tiff) {
         add(band->GetOverview(i));
         if (band->GetOverview(i) && !isMaskBeside) add(band->GetOverview(i)->GetMaskBand());
     }
-    return found;
+    return offsets;
 }
 
 // Removes some directories from the chain, and ends it before one that is missing because its process was killed. GDAL can remove levels,
@@ -189,29 +189,29 @@ bool removeTiffDirectories(const std::string& tiff, const std::set<uint64_t>& un
     if (!file || VSIFReadL(start, 1, 4, file.get()) != 4) return false;
     const bool isSwapped = start[0] == 'M', isLarge = start[isSwapped ? 3 : 2] == 43;
     const size_t offsetSize = isLarge ? 8 : 4, countSize = isLarge ? 8 : 2, entrySize = isLarge ? 20 : 12;
-    const auto get = [&](uint64_t place, size_t size, uint64_t& value) {  // 0 past the end
+    const auto get = [&](uint64_t position, size_t size, uint64_t& value) {  // 0 past the end
         uint8_t bytes[8]{};
-        if (VSIFSeekL(file.get(), place, SEEK_SET) != 0) return false;
+        if (VSIFSeekL(file.get(), position, SEEK_SET) != 0) return false;
         if (VSIFReadL(bytes, 1, size, file.get()) != size && !VSIFEofL(file.get())) return false;
         value = 0;
         for (size_t i = 0; i < size; ++i) value = value << 8 | bytes[isSwapped ? i : size - 1 - i];
         return true;
     };
-    const auto put = [&](uint64_t place, uint64_t value) {
+    const auto put = [&](uint64_t position, uint64_t value) {
         uint8_t bytes[8];
-        if (uint64_t old = 0; get(place, offsetSize, old) && old == value) return true;
+        if (uint64_t oldValue = 0; get(position, offsetSize, oldValue) && oldValue == value) return true;
         for (size_t i = 0; i < offsetSize; ++i, value >>= 8) bytes[isSwapped ? offsetSize - 1 - i : i] = uint8_t(value);
-        return VSIFSeekL(file.get(), place, SEEK_SET) == 0 && VSIFWriteL(bytes, 1, offsetSize, file.get()) == offsetSize;
+        return VSIFSeekL(file.get(), position, SEEK_SET) == 0 && VSIFWriteL(bytes, 1, offsetSize, file.get()) == offsetSize;
     };
-    uint64_t kept = isLarge ? 8 : 4, next = 0, entries = 0;  // kept: the last link that stays. It follows a directory.
-    if (!get(kept, offsetSize, next)) return false;
+    uint64_t lastLink = isLarge ? 8 : 4, next = 0, entries = 0;  // kept: the last link that stays. It follows a directory.
+    if (!get(lastLink, offsetSize, next)) return false;
     for (int count = 0; count < 65536; ++count) {
         if (next && !get(next, countSize, entries)) return false;
-        if (!next || !entries) return count > 0 && put(kept, 0);
+        if (!next || !entries) return count > 0 && put(lastLink, 0);
         const uint64_t link = next + countSize + entries * entrySize;
         if (!unwanted.contains(next)) {
-            if (!put(kept, next)) return false;
-            kept = link;
+            if (!put(lastLink, next)) return false;
+            lastLink = link;
         }
         if (!get(link, offsetSize, next)) return false;
     }
@@ -222,9 +222,9 @@ bool removeTiffDirectories(const std::string& tiff, const std::set<uint64_t>& un
 bool canHoldLevels(GDALDataset& dataset) {
     GDALRasterBand* const band = dataset.GetRasterBand(1);
     const GDALDataType type = band->GetRasterDataType();
-    int has = FALSE;
-    band->GetNoDataValue(&has);
-    return !has || !isOfDriver(dataset, "GTiff") || !(type == GDT_Int64 || type == GDT_UInt64);
+    int hasNoData = FALSE;
+    band->GetNoDataValue(&hasNoData);
+    return !hasNoData || !isOfDriver(dataset, "GTiff") || !(type == GDT_Int64 || type == GDT_UInt64);
 }
 
 // GDAL crashes on some levels of a single column or row.
@@ -264,46 +264,46 @@ bool FileLevels::LackNoData(GDALDataset& dataset) {
     if (!isOfDriver(dataset, "GTiff")) return false;
     const bool areInside = FileOf(dataset).empty();
     for (GDALRasterBand* band : dataset.GetBands()) {
-        int has = FALSE, isBeside = FALSE, isKnown = FALSE;
-        const double value = band->GetNoDataValue(&has);
-        static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::GetNoDataValue(&isBeside);
-        if (isBeside) return true;
-        for (int i = 0; has && areInside && i < band->GetOverviewCount(); ++i) {
-            const double known = band->GetOverview(i)->GetNoDataValue(&isKnown);
-            if (!isKnown || (known != value && !(std::isnan(known) && std::isnan(value)))) return true;
+        int hasNoData = FALSE, isInSideCar = FALSE, hasLevelValue = FALSE;
+        const double value = band->GetNoDataValue(&hasNoData);
+        static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::GetNoDataValue(&isInSideCar);
+        if (isInSideCar) return true;
+        for (int i = 0; hasNoData && areInside && i < band->GetOverviewCount(); ++i) {
+            const double levelValue = band->GetOverview(i)->GetNoDataValue(&hasLevelValue);
+            if (!hasLevelValue || (levelValue != value && !(std::isnan(levelValue) && std::isnan(value)))) return true;
         }
     }
     return false;
 }
 
-static bool knowOtherMethod(GDALDataset& dataset, const std::string& method) {
+static bool haveOtherMethod(GDALDataset& dataset, const std::string& method) {
     if (!isOfDriver(dataset, "GTiff") || !FileLevels::FileOf(dataset).empty()) return false;
-    const std::string told = needOwnLevels(dataset, method) || areFilledInParts(dataset, method, false) ? "" : method;
+    const std::string newMethod = needOwnLevels(dataset, method) || areFilledInParts(dataset, method, false) ? "" : method;
     GDALRasterBand* const band = dataset.GetRasterBand(1);
     for (int i = 0; i < band->GetOverviewCount(); ++i)
-        if (const char* const known = band->GetOverview(i)->GetMetadataItem("RESAMPLING"); known && known != told) return true;
+        if (const char* const item = band->GetOverview(i)->GetMetadataItem("RESAMPLING"); item && item != newMethod) return true;
     return false;
 }
 
 bool FileLevels::MustGoFirst(GDALDataset& dataset, const FilePixels& pixels, const Plan& plan) {
-    return pixels.areLevelsRoundedDown || LackNoData(dataset) || knowOtherMethod(dataset, plan.method);
+    return pixels.areLevelsRoundedDown || LackNoData(dataset) || haveOtherMethod(dataset, plan.method);
 }
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
     std::vector<std::optional<double>> noData;  // GDAL would write each into the levels inside a TIFF, which hold one, and damage all
     for (GDALRasterBand* band : dataset.GetBands()) noData.push_back(isTiff ? removeSideCarNoData(band) : std::nullopt);
-    const HRESULT built = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
+    const HRESULT status = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
     for (GDALRasterBand* band : dataset.GetBands())
         if (const auto& value = noData[size_t(band->GetBand()) - 1])
             static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(*value);
-    if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    if (SUCCEEDED(status)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
     areFresh = isTiff && !areDeleted;
-    if (areDeleted || FAILED(built)) {  // whatever is left of the levels would be used
+    if (areDeleted || FAILED(status)) {  // whatever is left of the levels would be used
         if (isTiff) areUnwanted = true;
         else if (!areDeleted) build(dataset, {});
     }
-    return built;
+    return status;
 }
 
 HRESULT FileLevels::DeleteUnwanted(const std::string& file, bool isCut) {
@@ -314,57 +314,57 @@ HRESULT FileLevels::DeleteUnwanted(const std::string& file, bool isCut) {
 HRESULT FileLevels::BuildExternal(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const std::string levels = file + ".ovr", mask = file + ".msk";
     if (!canHaveExternalLevels(file)) {
-        std::error_code none;
-        if (std::filesystem::is_symlink(levels, none)) return STG_E_ACCESSDENIED;  // GDAL would write into its target
+        std::error_code ignored;
+        if (std::filesystem::is_symlink(levels, ignored)) return STG_E_ACCESSDENIED;  // GDAL would write into its target
         const GdalErrors errors;
-        const CPLErr done = build(dataset, plan, true);
-        const HRESULT built = resultOf(done, errors, file);
-        const bool isBuilt = SUCCEEDED(built) || (done == CE_None && built == STG_E_ACCESSDENIED);  // for the first location that it tried
-        if (!isBuilt) VSIUnlink(levels.c_str());  // an incomplete pyramid prevents the raster from opening
-        return isBuilt ? S_OK : built;
+        const CPLErr error = build(dataset, plan, true);
+        const HRESULT status = resultOf(error, errors, file);
+        const bool isOk = SUCCEEDED(status) || (error == CE_None && status == STG_E_ACCESSDENIED);  // for the first location that it tried
+        if (!isOk) VSIUnlink(levels.c_str());  // an incomplete pyramid prevents the raster from opening
+        return isOk ? S_OK : status;
     }
     if (plan.factors.empty()) {
-        const std::string old = FileOf(dataset);  // which may have another name, be anywhere, and be an image of its own
-        if (isOwnPyramid(file, old)) VSIUnlink(old.c_str());
+        const std::string oldLevels = FileOf(dataset);  // which may have another name, be anywhere, and be an image of its own
+        if (isOwnPyramid(file, oldLevels)) VSIUnlink(oldLevels.c_str());
         VSIUnlink(levels.c_str());
-        return RasterFiles::Exists(levels) || RasterFiles::Exists(old) ? STG_E_ACCESSDENIED : S_OK;
+        return RasterFiles::Exists(levels) || RasterFiles::Exists(oldLevels) ? STG_E_ACCESSDENIED : S_OK;
     }
 
     const WorkFiles work(file);
     const GdalErrors errors;
-    struct stat source{}, now{};
-    stat(file.c_str(), &source);
+    struct stat oldFile{}, newFile{};
+    stat(file.c_str(), &oldFile);
     const bool hasMask = RasterFiles::Exists(mask);
     if (hasMask && !copyMask(mask, work.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
     const bool isMaskInside = !hasMask && dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET;
     if (isMaskInside && needOwnLevels(dataset, plan.method) && makeMaskedLevels(dataset, work.levels, plan) != CE_None)
         return resultOf(CE_Failure, errors, file);
     auto renamed = std::make_unique<RenamedDataset>(dataset, work.name);
-    CPLErr done = CE_Failure;
-    try { done = build(*renamed, plan, true); }
+    CPLErr error = CE_Failure;
+    try { error = build(*renamed, plan, true); }
     catch (...) {
         renamed.release();  // GDAL cannot close it when memory has run out on the way
         throw;
     }
     renamed.reset();
-    RETURN_IF_FAILED(resultOf(done, errors, file));
+    RETURN_IF_FAILED(resultOf(error, errors, file));
     // Another raster that took the name meanwhile would get the mask and the levels of this one.
-    stat(file.c_str(), &now);
-    if (now.st_ino != source.st_ino) return reportFailure(RASTER_E_OPEN, String(file.c_str()), GdalHandles::replaced);
-    const auto take = [](const std::string& from, const std::string& to) {
+    stat(file.c_str(), &newFile);
+    if (newFile.st_ino != oldFile.st_ino) return reportFailure(RASTER_E_OPEN, String(file.c_str()), GdalHandles::replaced);
+    const auto replaceFile = [](const std::string& from, const std::string& to) {
         CopyPermissions(from, to);
         return VSIRename(from.c_str(), to.c_str()) == 0;
     };
-    if (hasMask && !take(work.mask, mask)) return STG_E_ACCESSDENIED;
+    if (hasMask && !replaceFile(work.mask, mask)) return STG_E_ACCESSDENIED;
     VSIUnlink((mask + ".ovr").c_str());  // its levels are inside now
-    return take(work.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
+    return replaceFile(work.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
 }
 
 HRESULT FileLevels::BuildForSourceImages(GDALDataset& dataset, const Plan& plan) {
     const CPLStringList files(dataset.GetFileList());
     for (int i = 0; i < files.size(); ++i) {
-        const char* const ending = CPLGetExtension(files[i]);
-        if (EQUAL(ending, "ovr") || EQUAL(ending, "msk")) continue;
+        const char* const extension = CPLGetExtension(files[i]);
+        if (EQUAL(extension, "ovr") || EQUAL(extension, "msk")) continue;
         const GDALDatasetUniquePtr image(GDALDataset::Open(files[i], GDAL_OF_RASTER));
         if (image) RETURN_IF_FAILED(BuildExternal(*image, files[i], plan));
     }
@@ -377,8 +377,8 @@ static const char* keptMethod(const FileLevels::Plan& plan) {
 }
 
 bool FileLevels::IsMethodKept(GDALDataset& dataset, const Plan& plan) {
-    const char *kept = keptMethod(plan), *old = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
-    return kept && old ? EQUAL(kept, old) : kept == old;
+    const char *newMethod = keptMethod(plan), *oldMethod = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
+    return newMethod && oldMethod ? EQUAL(newMethod, oldMethod) : newMethod == oldMethod;
 }
 
 CPLErr FileLevels::KeepMethod(GDALDataset& dataset, const Plan& plan) {
@@ -388,20 +388,20 @@ CPLErr FileLevels::KeepMethod(GDALDataset& dataset, const Plan& plan) {
 // How the existing levels were built
 static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     FileLevels::Plan plan{{}, "NEAREST", {}, nullptr};
-    GDALRasterBand* first = nullptr;
+    GDALRasterBand* firstLevel = nullptr;
     for (size_t i = 0; i < pixels.overviews.size(); ++i) {
         if (pixels.overviews[i].overview < 0 || !isBuilt(pixels, int32_t(i) + 1)) continue;
-        if (!first) first = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i].overview);
+        if (!firstLevel) firstLevel = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i].overview);
         plan.factors.push_back(2 << i);
     }
-    if (!first) return plan;
+    if (!firstLevel) return plan;
     const char* method = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
-    if (!method) method = first->GetMetadataItem("RESAMPLING");
+    if (!method) method = firstLevel->GetMetadataItem("RESAMPLING");
     const bool areClasses = dataset.GetRasterBand(1)->GetColorTable();  // maybe only since the levels were built
     if (method && (!areClasses || EQUAL(method, "MODE"))) plan.method = method;
-    GDALDataset* const file = first->GetDataset();
-    const char *compression = file ? file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr,
-               *quality = file ? file->GetMetadataItem("JPEG_QUALITY", "IMAGE_STRUCTURE") : nullptr;
+    GDALDataset* const levelFile = firstLevel->GetDataset();
+    const char *compression = levelFile ? levelFile->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr,
+               *quality = levelFile ? levelFile->GetMetadataItem("JPEG_QUALITY", "IMAGE_STRUCTURE") : nullptr;
     if (compression) plan.options.SetNameValue("COMPRESS_OVERVIEW", EQUAL(compression, "YCbCr JPEG") ? "JPEG" : compression);
     if (compression && EQUAL(compression, "YCbCr JPEG")) plan.options.SetNameValue("PHOTOMETRIC_OVERVIEW", "YCBCR");
     if (quality) plan.options.SetNameValue("JPEG_QUALITY_OVERVIEW", quality);
@@ -409,7 +409,7 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
 }
 
 HRESULT FileLevels::FindHidden(const std::string& file) {
-    hidden.reset();
+    hiddenPlan.reset();
     const std::string levels = file + ".ovr", oldLevels = CPLResetExtension(file.c_str(), "aux");
     const auto isHidden = [](const std::string& name) { return RasterFiles::Exists(name) && !RasterFiles::IsWritable(name); };
     const bool areReplaced = canHaveExternalLevels(file);  // otherwise they are changed in place
@@ -421,7 +421,7 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
     if (!reader) return S_OK;  // opening it for update reports why
     FilePixels pixels;
     pixels.Describe(*reader);
-    if (areReplaced) hidden = planOf(*reader, pixels);
+    if (areReplaced) hiddenPlan = planOf(*reader, pixels);
     const bool areOldFixed = !areReplaced && isHidden(oldLevels) && CPLStringList(reader->GetFileList()).FindString(oldLevels.c_str()) >= 0;
     if (!areOldFixed && (!areFixed || BelongInside(*reader, file, false))) return S_OK;
     return reportFailure(STG_E_ACCESSDENIED, String(levels.c_str()),
@@ -430,8 +430,8 @@ HRESULT FileLevels::FindHidden(const std::string& file) {
 
 HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels) {
     if (!std::exchange(isStale, false)) return S_OK;
-    Plan plan = hidden ? *hidden : planOf(dataset, pixels);
-    if (plan.factors.empty() && !hidden) return S_OK;
+    Plan plan = hiddenPlan ? *hiddenPlan : planOf(dataset, pixels);
+    if (plan.factors.empty() && !hiddenPlan) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
     if (areInside && !canHoldLevels(dataset)) { areUnwanted = true; return S_OK; }
     if (areInside && !MustGoFirst(dataset, pixels, plan)) {
@@ -440,10 +440,10 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
         // Otherwise other threads may store blocks while GDAL changes the file. Not if levels are in an old .aux: then new ones are built
         // inside the file, which accepts none right after pixels.
         if (level && level->GetDataset()) storeBlocks(dataset);
-        const HRESULT built = BuildInside(dataset, file, plan);
-        return FAILED(built) ? built : errors.WriteResult(file);
+        const HRESULT status = BuildInside(dataset, file, plan);
+        return FAILED(status) ? status : errors.WriteResult(file);
     }
-    due = std::move(plan);
+    duePlan = std::move(plan);
     return S_OK;
 }
 

@@ -50,12 +50,12 @@ public:
     // After edits: RefreshInside rebuilds levels while the file is open, if possible; the others are due once it is closed.
     void PixelsChanged() { isStale = true; }
     HRESULT RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);
-    const std::optional<Plan>& Due() const { return due; }
-    void PutOff(const Plan& plan) { due = plan; }
+    const std::optional<Plan>& Due() const { return duePlan; }
+    void PutOff(const Plan& plan) { duePlan = plan; }
 
 private:
     bool isStale = false, areFresh = false, areUnwanted = false;
-    std::optional<Plan> hidden, due;
+    std::optional<Plan> hiddenPlan, duePlan;
 };
 
 }

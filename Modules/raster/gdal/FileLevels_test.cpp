@@ -319,12 +319,12 @@ TEST(FileLevels, AreRefusedWithANoDataValueOf64Bits) {
 
 TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
     constexpr int32_t size = 64;
-    const struct { rstPixelType type; double noData, told; } cases[] = {{rstPixelF32, -9999, -9999},
-                                                                        {rstPixelS16, -9999, -9999},
-                                                                        {rstPixelF64, -1.7976931348623157e308, -1.7976931348623157e308},
-                                                                        {rstPixelF64, -1.7976931348623157e308, -1.79769e308},
-                                                                        {rstPixelF32, -3.4028234663852886e38, -3.40282e38}};
-    for (const auto& [type, noData, told] : cases)
+    const struct { rstPixelType type; double noData, newValue; } cases[] = {{rstPixelF32, -9999, -9999},
+                                                                            {rstPixelS16, -9999, -9999},
+                                                                            {rstPixelF64, -1.7976931348623157e308, -1.7976931348623157e308},
+                                                                            {rstPixelF64, -1.7976931348623157e308, -1.79769e308},
+                                                                            {rstPixelF32, -3.4028234663852886e38, -3.40282e38}};
+    for (const auto& [type, noData, newValue] : cases)
         for (const rstResamplingTypes method : {rstResampleAverage, rstResampleBilinear})
             for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
                 const TemporaryFolder folder;
@@ -332,7 +332,7 @@ TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
                     return column < 16 ? hole : column % 8 == 3 && row % 8 == 3 ? NAN : column % 8 == 6 ? hole : 100;
                 };
                 makeFile(folder / name, {.columns = size, .rows = size, .type = type, .value = value}, format).reset();
-                putNoData(folder / name, told);
+                putNoData(folder / name, newValue);
                 EXPECT_EQ(buildPyramid(folder / name, 3, method), S_OK);
                 const auto raster = fullRaster(openDataset(folder / name).get());
                 EXPECT_EQ(pixels(raster.get(), 15, 2, 2, 1), ". 100") << name << type;
@@ -888,14 +888,14 @@ TEST(FileLevels, MayGoWhileOthersReadThem) {
 // a read-only one.
 TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
     if (geteuid() != 0) GTEST_SKIP() << "only the superuser can become somebody else";
-    const struct { const char* name; const wchar_t* format; bool hasMask; const char* place; mode_t mode; HRESULT ifSticky; } cases[] = {
+    const struct { const char* name; const wchar_t* format; bool hasMask; const char* option; mode_t mode; HRESULT ifSticky; } cases[] = {
         {"a.tif", L"TIFF", false, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
         {"a.tif", L"TIFF", true, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
         {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0440, STG_E_ACCESSDENIED},
         {"a.dat", L"ENVI", false, "TIFF_USE_OVR", 0400, STG_E_ACCESSDENIED},  // only their owner can read how many levels there are
         {"a.img", L"IMAGINE Image", false, "HFA_USE_RRD", 0440, STG_E_ACCESSDENIED},  // a.rrd
         {"a.tif", L"TIFF", false, "USE_RRD", 0440, S_OK}};  // a.aux, which is ignored once there are new ones
-    for (const auto& [name, format, hasMask, place, mode, ifSticky] : cases)
+    for (const auto& [name, format, hasMask, option, mode, ifSticky] : cases)
         for (const auto& [ofFolder, expected] : {std::pair(0777, S_OK), {01777, ifSticky}, {0755, STG_E_ACCESSDENIED}}) {
             const TemporaryFolder folder;
             const auto path = folder / name;
@@ -903,7 +903,7 @@ TEST(FileLevels, OfColleaguesFollowEditsOrForbidThem) {
                 makeFile(path, {.columns = 64, .rows = 64, .value = [](auto...) { return 7; }}, format).reset();
                 const ScopedPlainLocale plain;
                 CPLSetConfigOption("GDAL_TIFF_INTERNAL_MASK", "NO");
-                CPLSetConfigOption(place, "YES");
+                CPLSetConfigOption(option, "YES");
                 const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_UPDATE));
                 const int factor = 2;
                 EXPECT_TRUE(!hasMask || file->CreateMaskBand(GMF_PER_DATASET) == CE_None);  // all are missing

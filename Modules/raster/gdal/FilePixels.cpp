@@ -15,7 +15,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int64_t bytesBeside = 256;  // of a storage block in GDAL's cache, in addition to its pixels, more or less
+constexpr int64_t overheadBytes = 256;  // of a storage block in GDAL's cache, in addition to its pixels, more or less
 
 uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
     return plane.as<uint8_t>() + (size_t(y) * size_t(plane.width) + size_t(x)) * size_t(bytesPerPixel(plane.type));
@@ -24,22 +24,22 @@ uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
 size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t(window.height); }
 
 CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
-                GDALDataType buffer) {
+                GDALDataType dataType) {
     if (flushForDirectAccess(band, window) != CE_None && way == GF_Write) return CE_Failure;
-    if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) buffer = GDT_Byte;  // in GDAL 3.6, levels do not know the sign
-    const int32_t pixel = bytesPerPixel(plane.type);
-    return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
-                         pixel, GSpacing(pixel) * plane.width, nullptr);
+    if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) dataType = GDT_Byte;  // in GDAL 3.6, levels do not know the sign
+    const int32_t pixelBytes = bytesPerPixel(plane.type);
+    return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, dataType,
+                         pixelBytes, GSpacing(pixelBytes) * plane.width, nullptr);
 }
 
-bool endsBlock(int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; }
+bool endsBlock(int32_t end, int32_t blockSize, int32_t imageSize) { return end == imageSize || end % blockSize == 0; }
 
 // Whether a window has whole blocks of an uncompressed TIFF. GDAL would keep each in its cache, which is more useful for compressed ones.
-bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindow& window, GDALDataType buffer) {
+bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindow& window, GDALDataType dataType) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     return window.x % width == 0 && window.y % height == 0 && endsBlock(window.x + window.width, width, band.GetXSize())
-           && endsBlock(window.y + window.height, height, band.GetYSize()) && band.GetRasterDataType() == buffer
+           && endsBlock(window.y + window.height, height, band.GetYSize()) && band.GetRasterDataType() == dataType
            && isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
@@ -47,15 +47,15 @@ bool areWholeBlocks(GDALDataset& dataset, GDALRasterBand& band, const PixelWindo
 CPLErr readWholeBlocks(GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
-    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(width) * pixel;
+    const size_t pixelBytes = size_t(bytesPerPixel(plane.type)), line = size_t(width) * pixelBytes;
     std::vector<uint8_t> block(line * size_t(height));
     for (int32_t top = 0; top < window.height; top += height)
         for (int32_t left = 0; left < window.width; left += width) {
-            const CPLErr done = band.ReadBlock((window.x + left) / width, (window.y + top) / height, block.data());
-            if (done != CE_None) return done;
+            const CPLErr status = band.ReadBlock((window.x + left) / width, (window.y + top) / height, block.data());
+            if (status != CE_None) return status;
             for (int32_t row = 0; row < std::min(height, window.height - top); ++row)
                 std::memcpy(pixelAt(plane, x + left, y + top + row), &block[size_t(row) * line],
-                            size_t(std::min(width, window.width - left)) * pixel);
+                            size_t(std::min(width, window.width - left)) * pixelBytes);
         }
     return CE_None;
 }
@@ -63,13 +63,13 @@ CPLErr readWholeBlocks(GDALRasterBand& band, const PixelWindow& window, const Pi
 // A copy of a window in which missing pixels have a value. (x, y) is the position of its first pixel in the plane.
 PixelPlane fillGaps(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, const uint8_t* value,
                     std::vector<uint8_t>& copy) {
-    const size_t pixel = size_t(bytesPerPixel(plane.type));
-    copy.resize(countOf(window) * pixel);
+    const size_t pixelBytes = size_t(bytesPerPixel(plane.type));
+    copy.resize(countOf(window) * pixelBytes);
     uint8_t* next = copy.data();
     for (int32_t row = y; row < y + window.height; ++row)
-        for (int32_t column = x; column < x + window.width; ++column, next += pixel) {
+        for (int32_t column = x; column < x + window.width; ++column, next += pixelBytes) {
             const bool valid = plane.isValid(size_t(row) * size_t(plane.width) + size_t(column));
-            std::memcpy(next, valid ? pixelAt(plane, column, row) : value, pixel);
+            std::memcpy(next, valid ? pixelAt(plane, column, row) : value, pixelBytes);
         }
     return {copy.data(), nullptr, window.width, window.height, plane.type, plane.values};
 }
@@ -160,10 +160,10 @@ CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& wi
     flags.resize(countOf(window));
     int width = 0, height = 0;
     mask->GetBlockSize(&width, &height);
-    PinnedBlock held;
-    const auto isHeld = [&](const PixelWindow& part) { return held.Hold(std::span(&mask, 1), part.x / width, part.y / height); };
+    PinnedBlock pinnedBlock;
+    const auto isHeld = [&](const PixelWindow& part) { return pinnedBlock.Hold(std::span(&mask, 1), part.x / width, part.y / height); };
     if (mask->GetAccess() == GA_Update && !std::ranges::all_of(partsOf(*mask, window, 1), isHeld)) {
-        held = {};
+        pinnedBlock = {};
         mask->FlushCache(false);  // only this waits for other threads that are storing blocks of a mask
     }
     return mask->RasterIO(way, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0,
@@ -194,14 +194,14 @@ bool FilePixels::Describe(GDALDataset& dataset) {
     otherNoData = readOtherNoData(band);
     keepsNaN = true;
     for (int32_t i = 0; i < bandCount; ++i) {
-        const GDALDataType stored = dataset.GetRasterBand(i + 1)->GetRasterDataType();
-        keepsNaN &= stored == GDT_Float32 || stored == GDT_Float64;
+        const GDALDataType storedType = dataset.GetRasterBand(i + 1)->GetRasterDataType();
+        keepsNaN &= storedType == GDT_Float32 || storedType == GDT_Float64;
         ownMasks |= dataset.GetRasterBand(i + 1)->GetMaskFlags() == 0;
         hasMask |= bandHasMask(dataset, i + 1);
-        const char* const ofPhoto = dataset.GetRasterBand(i + 1)->GetMetadataItem(photoNoDataItem, ownDomain);
-        const char* const putSince = dataset.GetRasterBand(i + 1)->GetMetadataItem("NoData", ownDomain);
-        losesNoData |= ofPhoto != nullptr;
-        if (ofPhoto && !(putSince && isNone(putSince))) photoNoData[size_t(i)] = CPLAtof(ofPhoto);
+        const char* const photoValue = dataset.GetRasterBand(i + 1)->GetMetadataItem(photoNoDataItem, ownDomain);
+        const char* const newValue = dataset.GetRasterBand(i + 1)->GetMetadataItem("NoData", ownDomain);
+        losesNoData |= photoValue != nullptr;
+        if (photoValue && !(newValue && isNone(newValue))) photoNoData[size_t(i)] = CPLAtof(photoValue);
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
@@ -212,21 +212,21 @@ bool FilePixels::Describe(GDALDataset& dataset) {
     int blockWidth = 0, blockHeight = 0;
     band->GetBlockSize(&blockWidth, &blockHeight);
     if (blockWidth > 0 && blockHeight > 0)  // otherwise there are no pixels
-        lineBytes = DIV_ROUND_UP(width, blockWidth) * (int64_t(blockWidth) * bytesPerPixel(type) + bytesBeside / blockHeight) * bandCount;
+        lineBytes = DIV_ROUND_UP(width, blockWidth) * (int64_t(blockWidth) * bytesPerPixel(type) + overheadBytes / blockHeight) * bandCount;
     for (int32_t i = 0; i < band->GetOverviewCount() && !failedReads; ++i) {  // GDAL crashes on levels that it failed to read
         GDALRasterBand* overview = band->GetOverview(i);
         if (!overview || overview->GetXSize() < 1 || isEmptyLevel(dataset, *overview)) continue;
-        const Level found{i, overview->GetXSize(), overview->GetYSize()};
-        const auto level = int32_t(std::lround(std::log2(double(width) / found.width)));
+        const Level candidate{i, overview->GetXSize(), overview->GetYSize()};
+        const auto level = int32_t(std::lround(std::log2(double(width) / candidate.width)));
         if (level < 1 || level > 30) continue;
-        const bool isRoundedUp = found.width == levelSize(width, level) && found.height == levelSize(height, level);
-        const auto isHalved = [&](int32_t whole, int32_t size) {
-            return size == levelSize(whole, level) || size == std::max(whole >> level, 1);
+        const bool isRoundedUp = candidate.width == levelSize(width, level) && candidate.height == levelSize(height, level);
+        const auto isHalved = [&](int32_t rasterSize, int32_t size) {
+            return size == levelSize(rasterSize, level) || size == std::max(rasterSize >> level, 1);
         };
-        if (!isHalved(width, found.width) || !isHalved(height, found.height)) continue;
+        if (!isHalved(width, candidate.width) || !isHalved(height, candidate.height)) continue;
         areLevelsRoundedDown = areLevelsRoundedDown || !isRoundedUp;
         if (overviews.size() < size_t(level)) overviews.resize(size_t(level));
-        overviews[size_t(level) - 1] = found;
+        overviews[size_t(level) - 1] = candidate;
         levelsLackMask = levelsLackMask || lacksMask(dataset, i);
     }
     return !failedReads;
@@ -244,8 +244,8 @@ int32_t FilePixels::LevelCount() const {
 
 LevelGrid FilePixels::FindGrid(int32_t columns, int32_t rows, int32_t level) const {
     if (level < 1 || FindLevel(level) != level) return LevelGrid::Stretched(columns, rows, level);
-    const Level& stored = overviews[size_t(level) - 1];
-    return {stored.width, stored.height, 0, 0, double(columns) / stored.width, double(rows) / stored.height};
+    const Level& overview = overviews[size_t(level) - 1];
+    return {overview.width, overview.height, 0, 0, double(columns) / overview.width, double(rows) / overview.height};
 }
 
 HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
@@ -271,24 +271,24 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     const bool isDirect = passesCache && bandInterleaved;
     for (size_t i = 0; isDirect && i < bands.size(); ++i)
         if (readWholeBlocks(*sources[i], window, bands[i].plane, x, y) != CE_None) return E_FAIL;
-    const auto together = dataset.GetAccess() == GA_Update ? withSharedBlocks(sources) : std::vector<GDALRasterBand*>();
+    const auto sharedBands = dataset.GetAccess() == GA_Update ? withSharedBlocks(sources) : std::vector<GDALRasterBand*>();
     int blockWidth = 0, blockHeight = 0;
     sources[0]->GetBlockSize(&blockWidth, &blockHeight);
-    const auto discardBlocks = [&](const PixelWindow& read) {
-        for (const PixelWindow& one : partsOf(*sources[0], read, 1))
-            for (GDALRasterBand* band : sources) band->FlushBlock(one.x / blockWidth, one.y / blockHeight, false);
+    const auto discardBlocks = [&](const PixelWindow& readPart) {
+        for (const PixelWindow& blockPart : partsOf(*sources[0], readPart, 1))
+            for (GDALRasterBand* band : sources) band->FlushBlock(blockPart.x / blockWidth, blockPart.y / blockHeight, false);
     };
-    PixelWindow last;  // dropped after the next one is read: otherwise the system reclaims the memory, and clears it again
+    PixelWindow lastPart;  // dropped after the next one is read: otherwise the system reclaims the memory, and clears it again
     for (const PixelWindow& part : isDirect ? std::vector<PixelWindow>() : partsOf(*sources[0], window, blocks)) {
-        PinnedBlock held;
-        if (!held.Prepare(together, part.x / blockWidth, part.y / blockHeight)) return E_FAIL;
+        PinnedBlock pinnedBlock;
+        if (!pinnedBlock.Prepare(sharedBands, part.x / blockWidth, part.y / blockHeight)) return E_FAIL;
         for (size_t i = 0; i < bands.size(); ++i)
             if (transfer(GF_Read, *sources[i], part, bands[i].plane, x + part.x - window.x, y + part.y - window.y, gdalPixels(type).type)
                 != CE_None)
                 return E_FAIL;
-        if (passesCache && bands.size() >= size_t(bandCount)) discardBlocks(std::exchange(last, part));
+        if (passesCache && bands.size() >= size_t(bandCount)) discardBlocks(std::exchange(lastPart, part));
     }
-    discardBlocks(last);  // none stays: it would be mixed with new ones once another process has edited the file
+    discardBlocks(lastPart);  // none stays: it would be mixed with new ones once another process has edited the file
     std::vector<uint8_t> flags;
     for (size_t i = 0; i < bands.size(); ++i) {
         const PixelPlane& plane = bands[i].plane;
@@ -320,31 +320,31 @@ const std::optional<double>& FilePixels::MissingValue(int32_t band) const {
 bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
     const std::optional<double>& value = MissingValue(band);
     if ((value && NoDataAs(Variant(*value), type, element)) || (keepsNaN && NoDataAs(Variant(NAN), type, element))) return true;
-    if (const auto ofOthers = sharedNoData(noData, type)) NoDataAs(Variant(*ofOthers), type, element);  // some programs ignore masks
+    if (const auto sharedValue = sharedNoData(noData, type)) NoDataAs(Variant(*sharedValue), type, element);  // some programs ignore masks
     return false;
 }
 
 HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (bands.empty()) return S_OK;
-    GDALRasterBand& first = *dataset.GetRasterBand(1);
+    GDALRasterBand& firstBand = *dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
-    first.GetBlockSize(&blockWidth, &blockHeight);
+    firstBand.GetBlockSize(&blockWidth, &blockHeight);
     const bool isTiff = isOfDriver(dataset, "GTiff"), haveAll = bandInterleaved || bands.size() == size_t(bandCount);
-    std::vector<GDALRasterBand*> written;
-    for (const BandPlane& source : bands) written.push_back(dataset.GetRasterBand(source.band + 1));
-    const std::vector<GDALRasterBand*> together = withSharedBlocks(written);
+    std::vector<GDALRasterBand*> targets;
+    for (const BandPlane& source : bands) targets.push_back(dataset.GetRasterBand(source.band + 1));
+    const std::vector<GDALRasterBand*> sharedBands = withSharedBlocks(targets);
     std::vector<uint8_t> copy;
-    int64_t touched = 0;  // bytes of the dirty storage blocks, in one band
-    for (const PixelWindow& part : partsOf(first, window, 1)) {
+    int64_t dirtyBytes = 0;  // bytes of the dirty storage blocks, in one band
+    for (const PixelWindow& part : partsOf(firstBand, window, 1)) {
         const int column = part.x / blockWidth, row = part.y / blockHeight;
         int columns = 0, rows = 0;
-        first.GetActualBlockSize(column, row, &columns, &rows);
+        firstBand.GetActualBlockSize(column, row, &columns, &rows);
         const bool isBlock = part.width == columns && part.height == rows;
         // The rest of a storage block is written later. If GDAL's cache has dropped it by then, it is compressed again, and the file grows.
         if (!isBlock) growCacheFor(std::max(window.height, blockHeight) * lineBytes);
-        PinnedBlock held;
-        if (isBlock) held.Hold(written, column, row);  // otherwise a thread that stores older pixels might be the last
-        else if (!held.Prepare(together, column, row)) return STG_E_WRITEFAULT;
+        PinnedBlock pinnedBlock;
+        if (isBlock) pinnedBlock.Hold(targets, column, row);  // otherwise a thread that stores older pixels might be the last
+        else if (!pinnedBlock.Prepare(sharedBands, column, row)) return STG_E_WRITEFAULT;
         for (const BandPlane& source : bands) {
             GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1);
             PixelPlane plane = source.plane;
@@ -356,50 +356,50 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
                 left = top = 0;
             }
             if (transfer(GF_Write, *band, part, plane, left, top, gdalPixels(type).type) != CE_None) return STG_E_WRITEFAULT;
-            if (!isBlock) held.Hold(std::span(&band, 1), column, row);
+            if (!isBlock) pinnedBlock.Hold(std::span(&band, 1), column, row);
         }
         // New blocks are written to the file at once: those of many saves would fill the cache. Existing ones stay there, since the file
         // may grow each time that they are compressed.
         if (!isTiff || !isBlock || !haveAll) {
-            touched += int64_t(columns) * rows * bytesPerPixel(type) + bytesBeside;
+            dirtyBytes += int64_t(columns) * rows * bytesPerPixel(type) + overheadBytes;
             continue;
         }
-        held = {};
-        std::vector<GDALRasterBand*> fresh;  // found before any is flushed: later, this would wait for the thread that compresses it
-        for (GDALRasterBand* band : written)
-            if (!isStored(*band, column, row)) fresh.push_back(band);
-        if (fresh.size() < written.size()) touched += int64_t(columns) * rows * bytesPerPixel(type) + bytesBeside;
-        for (GDALRasterBand* band : fresh)
+        pinnedBlock = {};
+        std::vector<GDALRasterBand*> newBands;  // found before any is flushed: later, this would wait for the thread that compresses it
+        for (GDALRasterBand* band : targets)
+            if (!isStored(*band, column, row)) newBands.push_back(band);
+        if (newBands.size() < targets.size()) dirtyBytes += int64_t(columns) * rows * bytesPerPixel(type) + overheadBytes;
+        for (GDALRasterBand* band : newBands)
             if (band->FlushBlock(column, row) != CE_None) return STG_E_WRITEFAULT;
     }
-    if (!touched) return S_OK;
+    if (!dirtyBytes) return S_OK;
     pending.written += int64_t(countOf(window) * bands.size()) * bytesPerPixel(type);
     pending.top = std::min(pending.top, window.y / blockHeight * blockHeight);
     pending.bottom = std::max(pending.bottom, std::min(((window.y + window.height - 1) / blockHeight + 1) * blockHeight, height));
-    pending.bytes = std::min(pending.bytes + touched * int64_t(together.size()), lineBytes * (pending.bottom - pending.top));
+    pending.bytes = std::min(pending.bytes + dirtyBytes * int64_t(sharedBands.size()), lineBytes * (pending.bottom - pending.top));
     // Blocks that contain several bands wait for the last one; otherwise they would be read for each.
-    const bool isLast = std::ranges::count(written, together.back());
-    const int64_t line = int64_t(width) * int64_t(together.size()) * bytesPerPixel(type);
-    const int32_t left = (window.y - window.height) / blockHeight * blockHeight;  // no window is expected above, even with several threads
-    return !isLast || SUCCEEDED(storeFinished(dataset, line, left)) ? S_OK : STG_E_WRITEFAULT;
+    const bool isLast = std::ranges::count(targets, sharedBands.back());
+    const int64_t line = int64_t(width) * int64_t(sharedBands.size()) * bytesPerPixel(type);
+    const int32_t edge = (window.y - window.height) / blockHeight * blockHeight;  // no window is expected above, even with several threads
+    return !isLast || SUCCEEDED(storeFinished(dataset, line, edge)) ? S_OK : STG_E_WRITEFAULT;
 }
 
 // GDAL has one cache for all files, and searches all dirty blocks in it when it needs room for its own work. So lines are stored once all
 // of their pixels were received, or half of them and writing continues further down. Other lines would have to be stored again, and
 // compressed ones may grow the file each time.
-HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t left) {
-    const int64_t all = line * (pending.bottom - pending.top);
-    const int32_t end = pending.written < all ? left : pending.bottom;
-    const int64_t many = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would compress them again
-    if (DirtyBytes::TotalOfAllFiles() < many || pending.written < all / 2 || end <= pending.top) return S_OK;
-    const int64_t stored = line * (end - pending.top);
+HRESULT FilePixels::storeFinished(GDALDataset& dataset, int64_t line, int32_t edge) {
+    const int64_t allBytes = line * (pending.bottom - pending.top);
+    const int32_t end = pending.written < allBytes ? edge : pending.bottom;
+    const int64_t limit = std::max<int64_t>(32 << 20, isPacked ? GDALGetCacheMax64() / 2 : 0);  // further edits would compress them again
+    if (DirtyBytes::TotalOfAllFiles() < limit || pending.written < allBytes / 2 || end <= pending.top) return S_OK;
+    const int64_t storedBytes = line * (end - pending.top);
     RETURN_IF_FAILED(storeLines(dataset, end));
-    pending.written = std::max<int64_t>(pending.written - stored, 0);
+    pending.written = std::max<int64_t>(pending.written - storedBytes, 0);
     return S_OK;
 }
 
-HRESULT FilePixels::FlushDirty(GDALDataset& dataset, int64_t most) {
-    return pending.bytes <= most ? S_OK : storeLines(dataset, pending.bottom);
+HRESULT FilePixels::FlushDirty(GDALDataset& dataset, int64_t maxBytes) {
+    return pending.bytes <= maxBytes ? S_OK : storeLines(dataset, pending.bottom);
 }
 
 HRESULT FilePixels::storeLines(GDALDataset& dataset, int32_t end) {

@@ -45,13 +45,13 @@ struct FilePixels {
     // As in PixelStore. Masks are not written.
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    HRESULT FlushDirty(GDALDataset& dataset, int64_t most);  // if more than `most` bytes are dirty
+    HRESULT FlushDirty(GDALDataset& dataset, int64_t maxBytes);  // if more than `maxBytes` bytes are dirty
 
     HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: one per band; haveAll: all pixels are valid, else none
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
 
 private:
-    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t left);  // line: bytes per row; left: no windows are expected above it
+    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t edge);  // line: bytes per row; left: no windows are expected above it
     HRESULT storeLines(GDALDataset& dataset, int32_t end);  // stores dirty lines above the row `end`
 };
 

@@ -37,14 +37,14 @@ protected:
             for (int row = 0; row < rows; ++row) copy(static_cast<uint8_t*>(data) + row * line, &numbers[size_t(row) * size_t(columns)]);
         };
         if (way == GF_Write) {
-            eachRow([&](void* given, void* own) { GDALCopyWords(given, type, int(pixel), own, GDT_Int16, 2, columns); });
+            eachRow([&](void* callerRow, void* buffer) { GDALCopyWords(callerRow, type, int(pixel), buffer, GDT_Int16, 2, columns); });
             std::ranges::transform(numbers, bytes.begin(), [](int16_t number) { return int8_t(std::clamp<int>(number, -128, 127)); });
             return pass();
         }
-        const CPLErr done = pass();
+        const CPLErr status = pass();
         std::ranges::copy(bytes, numbers.begin());
-        eachRow([&](void* given, void* own) { GDALCopyWords(own, GDT_Int16, 2, given, type, int(pixel), columns); });
-        return done;
+        eachRow([&](void* callerRow, void* buffer) { GDALCopyWords(buffer, GDT_Int16, 2, callerRow, type, int(pixel), columns); });
+        return status;
     }
 };
 
@@ -61,11 +61,11 @@ std::optional<double> missingValue(GDALRasterBand& band) {
 struct MissingMask final : GDALRasterBand {
     GDALRasterBand& pixels;
     const std::optional<double> missing;
-    const std::vector<double> others;
+    const std::vector<double> otherValues;
     std::vector<double> values;  // of one block
 
     MissingMask(GDALRasterBand& pixels, const std::optional<double>& missing)
-        : pixels(pixels), missing(missing), others(readOtherNoData(&pixels)) {
+        : pixels(pixels), missing(missing), otherValues(readOtherNoData(&pixels)) {
         eDataType = GDT_Byte;
         nRasterXSize = pixels.GetXSize();
         nRasterYSize = pixels.GetYSize();
@@ -80,17 +80,17 @@ struct MissingMask final : GDALRasterBand {
         };
         auto* const flags = static_cast<uint8_t*>(data);
         values.resize(size_t(nBlockXSize) * size_t(nBlockYSize));
-        CPLErr done = read(pixels, values.data(), GDT_Float64);
+        CPLErr status = read(pixels, values.data(), GDT_Float64);
         // No pixel is missing, or only those with a NoData value, which may have been replaced by another
         if (pixels.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) std::fill_n(flags, values.size(), uint8_t(255));
-        else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
-        const double full = missing ? withFullPrecision(*missing) : NAN;
+        else status = std::max(status, read(*pixels.GetMaskBand(), flags, GDT_Byte));
+        const double fullValue = missing ? withFullPrecision(*missing) : NAN;
         for (size_t i = 0; i < values.size(); ++i)
-            if (std::isnan(values[i]) || values[i] == missing || values[i] == full) flags[i] = 0;
-        for (const double other : others)
+            if (std::isnan(values[i]) || values[i] == missing || values[i] == fullValue) flags[i] = 0;
+        for (const double other : otherValues)
             for (size_t i = 0; i < values.size(); ++i)
                 if (values[i] == other) flags[i] = 0;
-        return done;
+        return status;
     }
 };
 
@@ -100,8 +100,8 @@ public:
     MaskedSource(GDALRasterBand& pixels, const std::optional<double>& missing) : ForwardingBand(pixels), mask(pixels, missing) {}
     // The value of a pixel that is interpolated from no valid one. GDAL converts it to a float first; other programs recognise the file's
     // value and NaN.
-    double GetNoDataValue(int* has) override {
-        if (has) *has = mask.missing.has_value();
+    double GetNoDataValue(int* hasNoData) override {
+        if (hasNoData) *hasNoData = mask.missing.has_value();
         const double value = mask.missing.value_or(0);
         return isFloating(pixels) && float(pixels.GetNoDataValue()) != value ? NAN : value;
     }
@@ -112,7 +112,7 @@ protected:
     // GDAL gives missing pixels the weight 0, but 0 times NaN is NaN.
     CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
                      GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
-        const CPLErr done = GDALProxyRasterBand::IRasterIO(way, x, y, width, height, data, columns, rows, type, pixel, line, extra);
+        const CPLErr status = GDALProxyRasterBand::IRasterIO(way, x, y, width, height, data, columns, rows, type, pixel, line, extra);
         const auto clear = [&](auto zero) {
             for (int row = 0; row < rows; ++row)
                 for (int column = 0; column < columns; ++column) {
@@ -122,7 +122,7 @@ protected:
         };
         if (type == GDT_Float32) clear(0.0f);
         if (type == GDT_Float64) clear(0.0);
-        return done;
+        return status;
     }
 
 private:
@@ -143,18 +143,18 @@ std::vector<int> startsOf(int cells, int pixels, bool isNearest) {
 template <class Pixel> struct Majority {
     const Pixel none;  // for a pixel that covers no valid one
     const size_t width;  // of the finer level
-    std::vector<Pixel> found = {};
+    std::vector<Pixel> values = {};
 
     Pixel Of(const Pixel* cell, const uint8_t* valid, int columns, int rows) {
-        found.clear();
+        values.clear();
         for (int row = 0; row < rows; ++row, cell += width, valid += width)
             for (int column = 0; column < columns; ++column)
-                if (valid[column]) found.push_back(cell[column]);
-        Pixel most = none;
+                if (valid[column]) values.push_back(cell[column]);
+        Pixel result = none;
         ptrdiff_t count = 0;
-        for (auto next = found.begin(); found.end() - next > count; ++next)
-            if (const ptrdiff_t equal = std::count(next, found.end(), *next); equal > count) most = *next, count = equal;
-        return most;
+        for (auto next = values.begin(); values.end() - next > count; ++next)
+            if (const ptrdiff_t equal = std::count(next, values.end(), *next); equal > count) result = *next, count = equal;
+        return result;
     }
 };
 
@@ -163,7 +163,7 @@ struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // reused fo
 // Fills some rows of a level with pixels of the finer one. mask: that of the finer level, to take the most frequent valid value; null: the
 // nearest pixel.
 template <class Pixel>
-CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
+CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& buffers) {
     const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
     const auto transfer = [](GDALRWFlag way, GDALRasterBand& band, int top, int end, std::vector<uint8_t>& pixels, GDALDataType type) {
         const int width = band.GetXSize(), height = end - top;
@@ -172,39 +172,39 @@ CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level,
     };
     const GDALDataType type = finer.GetRasterDataType();
     const int top = y[size_t(row)], end = y[size_t(row + rows)];
-    CPLErr done = transfer(GF_Read, finer, top, end, work.pixels, type);
-    if (mask) done = std::max(done, transfer(GF_Read, *mask, top, end, work.valid, GDT_Byte));
-    if (done != CE_None) return done;
+    CPLErr status = transfer(GF_Read, finer, top, end, buffers.pixels, type);
+    if (mask) status = std::max(status, transfer(GF_Read, *mask, top, end, buffers.valid, GDT_Byte));
+    if (status != CE_None) return status;
     Pixel none{};
     if (mask && mask->missing) GDALCopyWords(&*mask->missing, GDT_Float64, 0, &none, type, 0, 1);
     Majority<Pixel> majority{none, size_t(finer.GetXSize())};
-    work.copies.resize((x.size() - 1) * size_t(rows) * sizeof(Pixel));
-    const auto* const pixels = reinterpret_cast<const Pixel*>(work.pixels.data());
-    auto* copy = reinterpret_cast<Pixel*>(work.copies.data());
+    buffers.copies.resize((x.size() - 1) * size_t(rows) * sizeof(Pixel));
+    const auto* const pixels = reinterpret_cast<const Pixel*>(buffers.pixels.data());
+    auto* copy = reinterpret_cast<Pixel*>(buffers.copies.data());
     for (size_t i = size_t(row); i < size_t(row + rows); ++i)
         for (size_t j = 0; j + 1 < x.size(); ++j) {
             const size_t cell = size_t(y[i] - top) * majority.width + size_t(x[j]);
-            *copy++ = mask ? majority.Of(&pixels[cell], &work.valid[cell], x[j + 1] - x[j], y[i + 1] - y[i]) : pixels[cell];
+            *copy++ = mask ? majority.Of(&pixels[cell], &buffers.valid[cell], x[j + 1] - x[j], y[i + 1] - y[i]) : pixels[cell];
         }
-    return transfer(GF_Write, level, row, row + rows, work.copies, type);
+    return transfer(GF_Write, level, row, row + rows, buffers.copies, type);
 }
 
-CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& work) {
+CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& buffers) {
     switch (GDALGetDataTypeSizeBytes(finer.GetRasterDataType())) {
-    case 1: return copyRows<uint8_t>(finer, mask, level, row, rows, work);
-    case 2: return copyRows<uint16_t>(finer, mask, level, row, rows, work);
-    case 4: return copyRows<uint32_t>(finer, mask, level, row, rows, work);
-    case 8: return copyRows<uint64_t>(finer, mask, level, row, rows, work);
-    default: return copyRows<std::array<uint64_t, 2>>(finer, mask, level, row, rows, work);
+    case 1: return copyRows<uint8_t>(finer, mask, level, row, rows, buffers);
+    case 2: return copyRows<uint16_t>(finer, mask, level, row, rows, buffers);
+    case 4: return copyRows<uint32_t>(finer, mask, level, row, rows, buffers);
+    case 8: return copyRows<uint64_t>(finer, mask, level, row, rows, buffers);
+    default: return copyRows<std::array<uint64_t, 2>>(finer, mask, level, row, rows, buffers);
     }
 }
 
 // Levels are written in whole rows of storage blocks: if another thread stores an incomplete block, to make room in GDAL's cache, GDAL may
 // lose parts of it. And the next level is computed from the stored pixels.
 CPLErr storeLevels(std::span<GDALRasterBand* const> levels) {
-    CPLErr done = CE_None;
-    for (GDALRasterBand* level : levels) done = std::max(done, level->FlushCache(false));
-    return done;
+    CPLErr status = CE_None;
+    for (GDALRasterBand* level : levels) status = std::max(status, level->FlushCache(false));
+    return status;
 }
 
 // The masks are null for nearest neighbour.
@@ -212,14 +212,14 @@ CPLErr copyLevel(std::span<GDALRasterBand* const> from, std::span<const std::uni
                  std::span<GDALRasterBand* const> to, GDALProgressFunc progress) {
     int blockWidth = 0, blockHeight = 0;
     to[0]->GetBlockSize(&blockWidth, &blockHeight);
-    CopiedRows work;
+    CopiedRows buffers;
     const int strip = (127 / blockHeight + 1) * blockHeight, rows = to[0]->GetYSize();  // of all bands: they may be compressed together
     for (int row = 0; row < rows; row += strip) {
         if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
         const int end = std::min(row + strip, rows);
         for (size_t i = 0; i < from.size(); ++i) {
-            const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, end - row, work);
-            if (done != CE_None) return done;
+            const CPLErr status = copyRows(*from[i], masks[i].get(), *to[i], row, end - row, buffers);
+            if (status != CE_None) return status;
         }
     }
     return storeLevels(to);
@@ -234,26 +234,26 @@ public:
         level.GetBlockSize(&blockWidth, &blockHeight);
     }
     void Take(const std::vector<uint8_t>& pixels, int left, int top, int right, int bottom) {  // a part of the raster, in its pixel type
-        const int first = find(x, left), last = find(x, right), end = find(y, bottom);
-        rows.resize(std::max(rows.size(), sizeOf(end - start)));
+        const int firstColumn = find(x, left), endColumn = find(x, right), endRow = find(y, bottom);
+        rows.resize(std::max(rows.size(), sizeOf(endRow - start)));
         const auto copy = [&]<class Pixel>(Pixel) {
             const auto* const part = reinterpret_cast<const Pixel*>(pixels.data());
-            for (int row = find(y, top); row < end; ++row) {
+            for (int row = find(y, top); row < endRow; ++row) {
                 const Pixel* const line = part + size_t(y[size_t(row)] - top) * size_t(right - left);
                 auto* const to = reinterpret_cast<Pixel*>(rows.data() + sizeOf(row - start));
-                for (int column = first; column < last; ++column) to[column] = line[x[size_t(column)] - left];
+                for (int column = firstColumn; column < endColumn; ++column) to[column] = line[x[size_t(column)] - left];
             }
         };
         size == 1 ? copy(uint8_t()) : size == 2 ? copy(uint16_t()) : copy(uint32_t());  // wider types need levels of their own
     }
     CPLErr WriteAbove(int bottom) {  // a row of the raster
-        const int taken = find(y, bottom), end = taken < level.GetYSize() ? taken / blockHeight * blockHeight : taken, height = end - start;
+        const int limit = find(y, bottom), end = limit < level.GetYSize() ? limit / blockHeight * blockHeight : limit, height = end - start;
         if (!height) return CE_None;
         const int width = level.GetXSize();
-        const CPLErr done = level.RasterIO(GF_Write, 0, start, width, height, rows.data(), width, height, type, 0, 0, nullptr);
+        const CPLErr status = level.RasterIO(GF_Write, 0, start, width, height, rows.data(), width, height, type, 0, 0, nullptr);
         rows.erase(rows.begin(), rows.begin() + ptrdiff_t(sizeOf(height)));
         start = end;
-        return done;
+        return status;
     }
 
 private:
@@ -277,22 +277,22 @@ CPLErr copyNearest(std::span<GDALRasterBand* const> from, std::span<const std::v
     std::vector<std::vector<NearestRows>> levels(from.size());
     for (size_t band = 0; band < from.size(); ++band)
         for (GDALRasterBand* level : to[band]) levels[band].emplace_back(*from[band], *level);
-    CPLErr done = CE_None;
-    for (int top = 0; top < height && done == CE_None; top += blockHeight) {
+    CPLErr status = CE_None;
+    for (int top = 0; top < height && status == CE_None; top += blockHeight) {
         if (progress && !progress(double(top) / height, nullptr, nullptr)) return CE_Failure;
         const int bottom = std::min(top + blockHeight, height);
         for (int left = 0; left < width; left += blockWidth)
             for (size_t band = 0; band < from.size(); ++band) {
                 const int right = std::min(left + blockWidth, width), columns = right - left, rows = bottom - top;
-                done = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, type, 0, 0, nullptr);
-                if (done != CE_None) return done;
+                status = from[band]->RasterIO(GF_Read, left, top, columns, rows, pixels.data(), columns, rows, type, 0, 0, nullptr);
+                if (status != CE_None) return status;
                 for (NearestRows& level : levels[band]) level.Take(pixels, left, top, right, bottom);
             }
-        for (auto& ofBand : levels)
-            for (NearestRows& level : ofBand) done = std::max(done, level.WriteAbove(bottom));
+        for (auto& bandLevels : levels)
+            for (NearestRows& level : bandLevels) status = std::max(status, level.WriteAbove(bottom));
     }
-    for (const auto& ofBand : to) done = std::max(done, storeLevels(ofBand));
-    return done;
+    for (const auto& bandLevels : to) status = std::max(status, storeLevels(bandLevels));
+    return status;
 }
 
 GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
@@ -315,13 +315,13 @@ static bool hasOneStrip(GDALRasterBand& band, int blockHeight) {
 }
 
 int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce) {
-    GDALRasterBand* const first = dataset.GetRasterBand(1);
+    GDALRasterBand* const firstBand = dataset.GetRasterBand(1);
     int blockWidth = 0, blockHeight = 0;
-    first->GetBlockSize(&blockWidth, &blockHeight);
+    firstBand->GetBlockSize(&blockWidth, &blockHeight);
     if (!arePackedTogether(&dataset) || blockWidth < dataset.GetRasterXSize()) return 0;
-    const int64_t line = int64_t(dataset.GetRasterCount()) * blockWidth * GDALGetDataTypeSizeBytes(first->GetRasterDataType());
+    const int64_t line = int64_t(dataset.GetRasterCount()) * blockWidth * GDALGetDataTypeSizeBytes(firstBand->GetRasterDataType());
     if (areReadOnce) return (blockHeight + 144) * line;  // the blocks of all levels together have the pixels of 128 lines
-    const bool isOne = isOfDriver(dataset, "GTiff") && hasOneStrip(*first, blockHeight);
+    const bool isOne = isOfDriver(dataset, "GTiff") && hasOneStrip(*firstBand, blockHeight);
     if (isOne) return int64_t(1) << 60;  // GDAL reads it from its start for each band
     // GDAL resamples 256 rows at a time, which may be in two strips. Masks and levels take as much space as one.
     return 3 * std::min(std::max(blockHeight, 256), dataset.GetRasterYSize()) * line;
@@ -330,22 +330,22 @@ int64_t sizeOfStrips(GDALDataset& dataset, bool areReadOnce) {
 // Calls fill(first, count) for all bands at once, or for one after the other.
 template <class Fill> static CPLErr fillBands(size_t bands, bool hasRoom, GDALRasterBand& level, const Fill& fill) {
     const size_t step = hasRoom || arePackedTogether(level.GetDataset()) ? bands : 1;  // levels would be compressed again for each
-    CPLErr done = CE_None;
-    for (size_t i = 0; i < bands && done == CE_None; i += step) done = fill(i, step);
-    return done;
+    CPLErr status = CE_None;
+    for (size_t i = 0; i < bands && status == CE_None; i += step) status = fill(i, step);
+    return status;
 }
 
 bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
-    const bool isMixed = !isCopied(method), isNearest = method == "NEAREST";
+    const bool isInterpolated = !isCopied(method), isNearest = method == "NEAREST";
     bool need = false;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALDataType type = band->GetRasterDataType();
-        const bool isOdd = GDALDataTypeIsComplex(type) || band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
-        if (isMixed && (isOdd || type != dataset.GetRasterBand(1)->GetRasterDataType())) return false;
+        const bool isUnsupported = GDALDataTypeIsComplex(type) || band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
+        if (isInterpolated && (isUnsupported || type != dataset.GetRasterBand(1)->GetRasterDataType())) return false;
         const std::optional<double> missing = isNearest ? std::nullopt : missingValue(*band);
         const bool hasValue = band->GetMaskFlags() & GMF_NODATA;
         need |= isMask(band->GetMaskFlags()) || (!isNearest && (isFloating(*band) || !readOtherNoData(band).empty()))
-                || (isMixed && areSignedBytes(*band)) || (!isMixed && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
+                || (isInterpolated && areSignedBytes(*band)) || (!isInterpolated && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
                 || (missing ? !hasValue || band->GetNoDataValue() != missing : hasValue && !isNearest);
     }
     return need;
@@ -356,9 +356,9 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
     const auto fill = [&](std::vector<GDALRasterBand*> from, std::vector<GDALRasterBand*> to, const auto& missing) {
         std::vector<std::unique_ptr<MissingMask>> masks(from.size());
         for (size_t i = 0; i < from.size() && method == "MODE"; ++i) masks[i] = std::make_unique<MissingMask>(*from[i], missing(i));
-        GDALRasterBand& first = *findLevel(dataset.GetRasterBand(1), factors[0]);
+        GDALRasterBand& firstLevel = *findLevel(dataset.GetRasterBand(1), factors[0]);
         if (isCopied(method))
-            return fillBands(from.size(), arePackedTogether(&dataset), first, [&](size_t i, size_t count) {
+            return fillBands(from.size(), arePackedTogether(&dataset), firstLevel, [&](size_t i, size_t count) {
                 return copyLevel(std::span(from).subspan(i, count), std::span(masks).subspan(i, count), std::span(to).subspan(i, count),
                                  progress);
             });
@@ -368,7 +368,7 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
             targets.push_back(&to[i]);
             from[i] = sources.emplace_back(std::make_unique<MaskedSource>(*from[i], missing(i))).get();
         }
-        return fillBands(from.size(), hasRoom, first, [&](size_t i, size_t count) {
+        return fillBands(from.size(), hasRoom, firstLevel, [&](size_t i, size_t count) {
             return GDALRegenerateOverviewsMultiBand(int(count), &from[i], 1, &targets[i], method.c_str(), progress, nullptr, nullptr);
         });
     };
@@ -385,29 +385,29 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
     for (const int factor : factors) {
         const std::vector<GDALRasterBand*> levels = ofEachBand([&](GDALRasterBand* band) { return findLevel(band, factor); });
         if (std::count(levels.begin(), levels.end(), nullptr)) return CE_Failure;
-        CPLErr done = fill(finer, levels, [&](size_t i) { return missingValue(*dataset.GetRasterBand(int(i) + 1)); });
-        for (size_t i = 0; i < levels.size() && done == CE_None; ++i)
+        CPLErr status = fill(finer, levels, [&](size_t i) { return missingValue(*dataset.GetRasterBand(int(i) + 1)); });
+        for (size_t i = 0; i < levels.size() && status == CE_None; ++i)
             if (bandHasMask(dataset, int(i) + 1))
-                done = fill({finer[i]->GetMaskBand()}, {levels[i]->GetMaskBand()}, [](size_t) { return std::optional(0.0); });
-        if (done != CE_None) return done;
+                status = fill({finer[i]->GetMaskBand()}, {levels[i]->GetMaskBand()}, [](size_t) { return std::optional(0.0); });
+        if (status != CE_None) return status;
         finer = levels;
     }
     return CE_None;
 }
 
-bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areBeside) {
-    GDALRasterBand* const first = dataset.GetRasterBand(1);
-    const GDALDataType type = first->GetRasterDataType();
-    const int flags = first->GetMaskFlags();
+bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areExternal) {
+    GDALRasterBand* const firstBand = dataset.GetRasterBand(1);
+    const GDALDataType type = firstBand->GetRasterDataType();
+    const int flags = firstBand->GetMaskFlags();
     const bool isNearest = method == "NEAREST",
-               isMixed = !GDALDataTypeIsComplex(type) && !first->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA),
-               isWhole = !areBeside && isOfDriver(dataset, "GTiff") && (dataset.GetRasterCount() == 1 || arePackedTogether(&dataset));
-    bool can = (isNearest || isMixed) && !isWhole;
+               canAverage = !GDALDataTypeIsComplex(type) && !firstBand->GetColorTable() && (flags == GMF_ALL_VALID || flags == GMF_NODATA),
+               isAtOnce = !areExternal && isOfDriver(dataset, "GTiff") && (dataset.GetRasterCount() == 1 || arePackedTogether(&dataset));
+    bool result = (isNearest || canAverage) && !isAtOnce;
     for (GDALRasterBand* band : dataset.GetBands()) {
-        const bool lackAlike = band->GetMaskFlags() == flags && readNoData(band) == readNoData(first);
-        can &= band->GetRasterDataType() == type && band->GetColorInterpretation() != GCI_AlphaBand && (isNearest || lackAlike);
+        const bool lackAlike = band->GetMaskFlags() == flags && readNoData(band) == readNoData(firstBand);
+        result &= band->GetRasterDataType() == type && band->GetColorInterpretation() != GCI_AlphaBand && (isNearest || lackAlike);
     }
-    return can;
+    return result;
 }
 
 CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
@@ -423,13 +423,13 @@ CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const
     }
     int blockWidth = 0, blockHeight = 0;
     bands[0]->GetBlockSize(&blockWidth, &blockHeight);
-    GDALDataset* const file = levels[0][0]->GetDataset();
-    const bool isPacked = bands.size() == 1 && file && file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"),
-               isCopied = method == "NEAREST" && !isPacked && !arePackedTogether(file);
+    GDALDataset* const levelFile = levels[0][0]->GetDataset();
+    const bool isPacked = bands.size() == 1 && levelFile && levelFile->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"),
+               canCopy = method == "NEAREST" && !isPacked && !arePackedTogether(levelFile);
     // GDAL keeps the strip that it decompressed last, and one of so many rows fills most blocks of the levels at once.
-    const bool areTogether = arePackedTogether(&dataset) && (hasRoom || (isCopied && blockHeight >= 256));
+    const bool areTogether = arePackedTogether(&dataset) && (hasRoom || (canCopy && blockHeight >= 256));
     return fillBands(bands.size(), areTogether, *levels[0][0], [&](size_t first, size_t count) {
-        if (isCopied) return copyNearest(std::span(bands).subspan(first, count), std::span(levels).subspan(first, count), progress);
+        if (canCopy) return copyNearest(std::span(bands).subspan(first, count), std::span(levels).subspan(first, count), progress);
         return GDALRegenerateOverviewsMultiBand(int(count), &bands[first], int(factors.size()), &targets[first], method.c_str(), progress,
                                                 nullptr, nullptr);
     });

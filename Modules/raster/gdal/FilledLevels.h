@@ -23,7 +23,7 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
 
 // Whether GDAL would fill levels band by band, some rows at a time. It then decompresses storage blocks that hold all bands once per band,
 // and loses rows if other threads make room in its cache. fillLikeGdal builds the same levels without these problems.
-bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areBeside);
+bool areFilledInParts(GDALDataset& dataset, const std::string& method, bool areExternal);
 CPLErr fillLikeGdal(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, bool hasRoom,
                     GDALProgressFunc progress);
 

@@ -11,10 +11,10 @@ constexpr GIntBig usualCache = 128 << 20;
 std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: somebody else has set the size
 
 void resizeCache(GIntBig needed) {
-    GIntBig known = ownCache;
+    GIntBig oldSize = ownCache;
     needed = std::min<GIntBig>(needed, largestCache);
-    if (GDALGetCacheMax64() != known) return;  // the program may have set another since
-    if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
+    if (GDALGetCacheMax64() != oldSize) return;  // the program may have set another since
+    if (ownCache.compare_exchange_strong(oldSize, needed)) GDALSetCacheMax64(needed);
 }
 
 struct RawBand : RawRasterBand {  // protected members of GDAL's bands
@@ -36,17 +36,17 @@ bool isRawByPixel(GDALRasterBand& band) {
 // compress them. Taking it here waits for all threads that are about to do so.
 class StoringLock {
 public:
-    explicit StoringLock(GDALRasterBand& band) : band(band), isTaken((band.*Own::enter)(GF_Read)) {}
-    ~StoringLock() { if (isTaken) (band.*Own::leave)(); }
+    explicit StoringLock(GDALRasterBand& band) : band(band), isLocked((band.*LockedBand::enter)(GF_Read)) {}
+    ~StoringLock() { if (isLocked) (band.*LockedBand::leave)(); }
     StoringLock(const StoringLock&) = delete;
     StoringLock& operator=(const StoringLock&) = delete;
 private:
-    struct Own : GDALRasterBand {  // protected members
-        static constexpr auto enter = &Own::EnterReadWrite;
-        static constexpr auto leave = &Own::LeaveReadWrite;
+    struct LockedBand : GDALRasterBand {  // protected members
+        static constexpr auto enter = &LockedBand::EnterReadWrite;
+        static constexpr auto leave = &LockedBand::LeaveReadWrite;
     };
     GDALRasterBand& band;
-    const bool isTaken;
+    const bool isLocked;
 };
 
 }
@@ -70,48 +70,48 @@ CacheReservation::CacheReservation(int64_t bytes) {
         if (needed > ownCache && needed <= largestCache) resizeCache(needed);
         if (bytes && needed > GDALGetCacheMax64()) return;
     } while (!ofAll.compare_exchange_weak(others, others + bytes));
-    own = bytes;
-    isThere = true;
+    size = bytes;
+    isGranted = true;
 }
 
 std::vector<GDALRasterBand*> withSharedBlocks(const std::vector<GDALRasterBand*>& bands) {
     GDALDataset& dataset = *bands[0]->GetDataset();
     const char* const interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     if (!isRawByPixel(*bands[0]) && !(interleave && EQUAL(interleave, "PIXEL"))) return bands;
-    std::vector<GDALRasterBand*> all;
-    for (GDALRasterBand* band : dataset.GetBands()) all.push_back(band);
-    return all;
+    std::vector<GDALRasterBand*> result;
+    for (GDALRasterBand* band : dataset.GetBands()) result.push_back(band);
+    return result;
 }
 
 CPLErr flushForDirectAccess(GDALRasterBand& band, const PixelWindow& window) {
     auto* const raw = band.GetAccess() == GA_Update ? dynamic_cast<RawRasterBand*>(&band) : nullptr;
-    GDALRasterIOExtraArg usual;
-    INIT_RASTERIO_EXTRA_ARG(usual);
-    if (!raw || !(raw->*RawBand::passesCache)(window.x, window.y, window.width, window.height, GDT_Unknown, &usual)) return CE_None;
-    const CPLErr stored = raw->FlushCache(false);
+    GDALRasterIOExtraArg extra;
+    INIT_RASTERIO_EXTRA_ARG(extra);
+    if (!raw || !(raw->*RawBand::passesCache)(window.x, window.y, window.width, window.height, GDT_Unknown, &extra)) return CE_None;
+    const CPLErr status = raw->FlushCache(false);
     raw->*RawBand::lastLine = -1;
-    return stored;
+    return status;
 }
 
 bool PinnedBlock::Hold(std::span<GDALRasterBand* const> bands, int column, int row) {
-    GDALRasterBand* lost = nullptr;
+    GDALRasterBand* lostBand = nullptr;
     for (GDALRasterBand* band : bands) {
         (band->*CachedBand::makeCache)();  // GDAL writes whole blocks directly as long as there is no cache
-        auto& block = held.emplace_back();  // first: otherwise a lock might stay
+        auto& block = blocks.emplace_back();  // first: otherwise a lock might stay
         block.reset(band->TryGetLockedBlockRef(column, row));
-        if (!block) (lost = band)->FlushBlock(column, row);
+        if (!block) (lostBand = band)->FlushBlock(column, row);
     }
-    if (lost) StoringLock{*lost};  // another thread may be storing it. Above, one that was still removing it was waited for.
-    return !lost;
+    if (lostBand) StoringLock{*lostBand};  // another thread may be storing it. Above, one that was still removing it was waited for.
+    return !lostBand;
 }
 
 bool PinnedBlock::Prepare(std::span<GDALRasterBand* const> bands, int column, int row) {
     if (Hold(bands, column, row) || !isRawByPixel(*bands[0])) return true;
     std::vector<GDALRasterBlock*> missing;
     for (size_t i = 0; i < bands.size(); ++i)
-        if (!held[i]) {
-            held[i].reset(bands[i]->GetLockedBlockRef(column, row, true));
-            missing.push_back(held[i].get());
+        if (!blocks[i]) {
+            blocks[i].reset(bands[i]->GetLockedBlockRef(column, row, true));
+            missing.push_back(blocks[i].get());
         }
     const StoringLock lock(*bands[0]);
     const auto isRead = [&](GDALRasterBlock* block) {
@@ -123,7 +123,7 @@ bool PinnedBlock::Prepare(std::span<GDALRasterBand* const> bands, int column, in
         return true;
     };
     if (std::ranges::all_of(missing, isRead)) return true;
-    held.clear();
+    blocks.clear();
     for (GDALRasterBand* band : bands) band->FlushBlock(column, row);  // nobody may use them as if they had been read
     return false;
 }

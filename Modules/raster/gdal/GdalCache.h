@@ -19,15 +19,15 @@ void sizeCacheForNewFile(int64_t values);  // values: of all bands. A large new 
 class CacheReservation {
 public:
     explicit CacheReservation(int64_t bytes);
-    ~CacheReservation() { ofAll -= own; }
+    ~CacheReservation() { ofAll -= size; }
     CacheReservation(const CacheReservation&) = delete;
     CacheReservation& operator=(const CacheReservation&) = delete;
-    explicit operator bool() const { return isThere; }
+    explicit operator bool() const { return isGranted; }
     static int64_t Total() { return ofAll; }
 private:
     static inline std::atomic<int64_t> ofAll = 0;
-    int64_t own = 0;
-    bool isThere = false;
+    int64_t size = 0;
+    bool isGranted = false;
 };
 
 // How many bytes of a file are in the cache, but not on disk yet. Each file has its own count, and a copy starts with 0.
@@ -37,14 +37,14 @@ public:
     DirtyBytes(const DirtyBytes&) {}
     ~DirtyBytes() { *this = 0; }
     DirtyBytes& operator=(const DirtyBytes&) { return *this = 0; }
-    DirtyBytes& operator=(int64_t bytes) { ofAllFiles += bytes - own; own = bytes; lastChange = bytes ? ++changes : 0; return *this; }
-    operator int64_t() const { return own; }
+    DirtyBytes& operator=(int64_t bytes) { ofAllFiles += bytes - count; count = bytes; lastChange = bytes ? ++changes : 0; return *this; }
+    operator int64_t() const { return count; }
     int64_t LastChange() const { return lastChange; }  // for ordering several files
     static int64_t TotalOfAllFiles() { return ofAllFiles; }
     static int64_t Changes() { return changes; }  // number of assignments, except those of 0
 private:
     static inline std::atomic<int64_t> ofAllFiles = 0, changes = 0;
-    std::atomic<int64_t> own = 0, lastChange = 0;  // read by other threads
+    std::atomic<int64_t> count = 0, lastChange = 0;  // read by other threads
 };
 
 // Adds the bands whose pixels are in the same storage blocks: GDAL reads and stores them together.
@@ -68,7 +68,7 @@ public:
 
 private:
     struct BlockUnlocker { void operator()(GDALRasterBlock* block) const { block->DropLock(); } };
-    std::vector<std::unique_ptr<GDALRasterBlock, BlockUnlocker>> held;
+    std::vector<std::unique_ptr<GDALRasterBlock, BlockUnlocker>> blocks;
 };
 
 // False: the block cannot be written. It stays in GDAL's cache, so that closing the file fails, too.

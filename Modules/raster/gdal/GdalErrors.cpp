@@ -60,8 +60,8 @@ std::string GdalErrors::Reason() const {
 
 // The write that fills the disk is cut short without a system error.
 static bool isDiskFull(const std::string& path) {
-    const GIntBig room = VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
-    return room >= 0 && room < 65536;
+    const GIntBig freeBytes = VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
+    return freeBytes >= 0 && freeBytes < 65536;
 }
 
 HRESULT GdalErrors::Failure(const std::string& path) const {
@@ -77,31 +77,31 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
 
 // The function that failed may have reported more details.
 static bool isReported(HRESULT result, const String& path) {
-    ComPtr<IErrorInfo> last;
+    ComPtr<IErrorInfo> errorInfo;
     BString text;
-    ERRORINFO newest{};
-    if (GetErrorInfo(0, &last) != S_OK) return false;
-    SetErrorInfo(0, last.get());
-    const auto records = query<IErrorRecords>(last);
-    return records && records->GetBasicErrorInfo(0, &newest) >= 0 && newest.hrError == result && last->GetDescription(&text) >= 0
+    ERRORINFO record{};
+    if (GetErrorInfo(0, &errorInfo) != S_OK) return false;
+    SetErrorInfo(0, errorInfo.get());
+    const auto records = query<IErrorRecords>(errorInfo);
+    return records && records->GetBasicErrorInfo(0, &record) >= 0 && record.hrError == result && errorInfo->GetDescription(&text) >= 0
            && String(text).Find(path) >= 0;
 }
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
     const String address = WithoutSecrets(path);
-    const String shown(path[0] == L'<' ? L"<VRTDataset>" : finishedName(std::wstring(address)));  // not a whole mosaic
-    if (reason.empty() && isReported(result, shown)) return result;
+    const String displayPath(path[0] == L'<' ? L"<VRTDataset>" : finishedName(std::wstring(address)));  // not a whole mosaic
+    if (reason.empty() && isReported(result, displayPath)) return result;
     String detail(reason.c_str());
-    if (shown != path) detail.Replace(path, shown);
-    if (detail.Find(shown) < 0) detail = detail.IsEmpty() ? shown : shown + L": " + detail;
+    if (displayPath != path) detail.Replace(path, displayPath);
+    if (detail.Find(displayPath) < 0) detail = detail.IsEmpty() ? displayPath : displayPath + L": " + detail;
     const wchar_t* description = result == E_PENDING ? L"The dataset is in use"
                                  : result == E_FAIL  ? L"The file cannot be read or written"
                                                      : nullptr;
-    return RasterUtil::ChainError(result, IRasterDataset::iid, shown, description, detail);
+    return RasterUtil::ChainError(result, IRasterDataset::iid, displayPath, description, detail);
 }
 
 GdalOption::GdalOption(const std::string& name, const char* value) : name(name) {
-    if (const char* old = CPLGetThreadLocalConfigOption(name.c_str(), nullptr)) previous = old, hadPrevious = true;
+    if (const char* oldValue = CPLGetThreadLocalConfigOption(name.c_str(), nullptr)) previous = oldValue, hadPrevious = true;
     CPLSetThreadLocalConfigOption(name.c_str(), value);
 }
 

@@ -27,27 +27,27 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     const bool isTiff = EQUAL(description.format->driver, "GTiff");
     if (isTiff) options.AddString(emptyBlocksOption);
     adjustForLineLength(*description.format, description.columns, options);
-    GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
+    GDALDatasetUniquePtr file(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
     // GDAL delays writing the header of a TIFF: only now it reaches the disk, or fails to.
-    if (made && isTiff && (made->FlushCache(false), errors.Any())) made.reset();
+    if (file && isTiff && (file->FlushCache(false), errors.Any())) file.reset();
     // GDAL fills a TIFF with copies of one strip, and these compressions cannot read a last one that has too many rows.
     const char* const method = options.FetchNameValueDef("COMPRESS", "");
     const bool needsLastRow = description.format->traits.endsWithLastRow || STARTS_WITH_CI(method, "LERC") || EQUAL(method, "WEBP");
     uint8_t zero = 0;
-    for (int band = 1; made && needsLastRow && band <= description.bands; ++band)
-        if (made->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
-            made.reset();
+    for (int band = 1; file && needsLastRow && band <= description.bands; ++band)
+        if (file->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
+            file.reset();
     // Otherwise the last row stays in GDAL's cache until the disk may be full.
-    if (made && description.format->traits.endsWithLastRow && (made->FlushCache(false), errors.Any())) made.reset();
-    return made;
+    if (file && description.format->traits.endsWithLastRow && (file->FlushCache(false), errors.Any())) file.reset();
+    return file;
 }
 
 bool allBandsHaveNoData(GDALDataset& dataset) {  // for all bands
-    int has = TRUE;
+    int hasNoData = TRUE;
     for (GDALRasterBand* band : dataset.GetBands())
-        if (has) band->GetNoDataValue(&has);
-    return has;
+        if (hasNoData) band->GetNoDataValue(&hasNoData);
+    return hasNoData;
 }
 
 }
@@ -59,27 +59,27 @@ GdalFile::GdalFile(const std::string& name, const std::string& key, const CPLStr
 
 HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
-    const std::string disk = diskNameOf(name);
-    if (RasterFiles::IsPipe(disk)) {
+    const std::string diskName = diskNameOf(name);
+    if (RasterFiles::IsPipe(diskName)) {
         reason = "a pipe, which may never send anything";
         return RASTER_E_OPEN;
     }
-    std::string key = OpenFiles::KeyOf(disk);
+    std::string key = OpenFiles::KeyOf(diskName);
     for (int i = 0; i < options.size(); ++i) key += std::string("\n") + options[i];
     const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
     if (store) key += "\n" + store->Identity();
-    HRESULT opened = S_OK;
+    HRESULT status = S_OK;
     do {  // repeated while another program replaces it
-        file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
+        file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(diskName, key, options, store)); });
         OpenFiles::Get().RenewParts(key);
         file->StoreChangesOfUsers(nullptr);
-        opened = file->open(reason);
-    } while (FAILED(opened) && reason == GdalHandles::replaced);
-    return opened;
+        status = file->open(reason);
+    } while (FAILED(status) && reason == GdalHandles::replaced);
+    return status;
 }
 
 HRESULT GdalFile::open(std::string& reason) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     if (isOpen) {
         const bool isRewritten = handles.IsRewritten() || (handles.IsFolder() && !handles.Writer());
         if (handles.IsGone()) {  // checked last: a new file looks like a rewritten one
@@ -101,20 +101,20 @@ HRESULT GdalFile::open(std::string& reason) {
 
 HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
-    std::string disk = description.path.ToUtf8();
-    if (RasterFiles::IsLocal(disk)) {  // it is written on closing, whatever the working folder is by then
-        const std::filesystem::path file = ExactHostPath(description.path);
-        disk = workspaces::WholeFolderPath(file.parent_path()) / file.filename();
+    std::string diskName = description.path.ToUtf8();
+    if (RasterFiles::IsLocal(diskName)) {  // it is written on closing, whatever the working folder is by then
+        const std::filesystem::path hostPath = ExactHostPath(description.path);
+        diskName = workspaces::WholeFolderPath(hostPath.parent_path()) / hostPath.filename();
     }
-    const std::string key = OpenFiles::KeyOf(disk);
-    const auto made = OpenFiles::Get().Create(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, {}, {})); });
-    if (!made) return DATASET_E_EXISTS;  // it may be the source of what is about to be written
-    file = made;
+    const std::string key = OpenFiles::KeyOf(diskName);
+    const auto newFile = OpenFiles::Get().Create(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(diskName, key, {}, {})); });
+    if (!newFile) return DATASET_E_EXISTS;  // it may be the source of what is about to be written
+    file = newFile;
     return file->create(description, reason);
 }
 
 HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     const std::string name = handles.Name();
     const char* const driver = description.format->driver;
     const bool isCopied = description.format->writing == GdalFormat::ByCopy;
@@ -136,15 +136,15 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     }
     if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
     if (!isCopied)  // otherwise GDAL uses leftovers of a deleted raster for the new one, and follows links
-        for (const char* ending : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + ending).c_str());
+        for (const char* suffix : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + suffix).c_str());
 
     OpenFiles::Get().EndInherited();  // otherwise the parent's blocks are flushed first once the cache is full, and wait for its threads
     sizeCacheForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
-    GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
+    GDALDatasetUniquePtr file = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
                                          : makeFile(description, name, errors);
-    if (!made || FAILED(describe(*made))) {
-        made.reset();
+    if (!file || FAILED(describe(*file))) {
+        file.reset();
         reason = errors.Text();
         const HRESULT result = errors.Failure(name);
         if (!isCopied) VSIUnlink(name.c_str());
@@ -160,14 +160,14 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     }
     pixels.losesNoData = changesNoData(*description.format, options);
     unfinished = std::make_unique<UnfinishedPixels>(pixels, true);
-    handles.SetWriter(std::move(made));
+    handles.SetWriter(std::move(file));
     isUpdatable = !isCopied;
     return isCopied ? S_OK : handles.Lock();
 }
 
 GdalFile::~GdalFile() {
     {
-        const GdalHandles::ExclusiveAccess alone(handles);
+        const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
         if (isOpen && !permanent && !handles.IsReplaced()) removeFiles();
         else {
             closeWriter();
@@ -179,11 +179,11 @@ GdalFile::~GdalFile() {
 
 void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     handles.ResetAfterFork(inherited);
-    pendingFailure = lost = unfinished ? STG_E_WRITEFAULT : S_OK;  // after daemon() nobody is left to store pending changes
-    lostAt = handles.WritesSeen();
+    pendingFailure = pixelLoss = unfinished ? STG_E_WRITEFAULT : S_OK;  // after daemon() nobody is left to store pending changes
+    writesAtLoss = handles.WritesSeen();
     unfinished.release();
     staged.release();
-    new (&room) std::optional<DiskSpace>;
+    new (&diskSpace) std::optional<DiskSpace>;
     levels = {};
     pixels.pending = {};
     isOpen = isMadeHere = false;
@@ -195,26 +195,26 @@ void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
 }
 
 void GdalFile::updateInheritedFailure() {
-    if (!isOpen && FAILED(lost) && handles.IsWrittenSinceFork() && !IsBeingWritten(handles.Name())) pendingFailure = lost = S_OK;
+    if (!isOpen && FAILED(pixelLoss) && handles.IsWrittenSinceFork() && !IsBeingWritten(handles.Name())) pendingFailure = pixelLoss = S_OK;
 }
 
 HRESULT GdalFile::reopen() {
-    GDALDatasetUniquePtr fresh = handles.Open();
-    if (!fresh) return RASTER_E_OPEN;
-    RETURN_IF_FAILED(describe(*fresh));
-    handles.Keep(std::move(fresh));
+    GDALDatasetUniquePtr dataset = handles.Open();
+    if (!dataset) return RASTER_E_OPEN;
+    RETURN_IF_FAILED(describe(*dataset));
+    handles.Keep(std::move(dataset));
     return S_OK;
 }
 
 HRESULT GdalFile::describe(GDALDataset& dataset) {
     sideCar = GdalSideCar::LocationOf(dataset, handles.Name());
-    FilePixels fresh = pixels;
-    if (!fresh.Describe(dataset)) return RASTER_E_OPEN;
-    const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
-    if (isOther) unfinished.reset();  // another program has replaced it
+    FilePixels newPixels = pixels;
+    if (!newPixels.Describe(dataset)) return RASTER_E_OPEN;
+    const bool hasNewSize = newPixels.width != pixels.width || newPixels.height != pixels.height || newPixels.bandCount != pixels.bandCount;
+    if (hasNewSize) unfinished.reset();  // another program has replaced it
     isOpen = true;
     std::lock_guard guard(levelsMutex);
-    pixels = std::move(fresh);
+    pixels = std::move(newPixels);
     return S_OK;
 }
 
@@ -233,7 +233,7 @@ HRESULT GdalFile::Leave(User* user) {
         if (!permanent) return S_OK;
         if (!users.empty()) return pendingFailure;
     }
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     return storePixels();
 }
 
@@ -257,10 +257,10 @@ bool GdalFile::IsShared() {
 // Pixels
 
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    if (!isOpen && FAILED(lost)) {  // in a forked process
-        const GdalHandles::ExclusiveAccess alone(handles);
+    if (!isOpen && FAILED(pixelLoss)) {  // in a forked process
+        const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
         updateInheritedFailure();
-        if (SUCCEEDED(lost)) handles.CloseIdle(), reopen();
+        if (SUCCEEDED(pixelLoss)) handles.CloseIdle(), reopen();
         if (!isOpen) return reportFailure(E_PENDING, Name(), "its parent process had not stored all pixels yet; refresh it");
     }
     const GdalHandles::Reader reader(handles);
@@ -275,28 +275,28 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     OpenFiles::Get().FlushOtherFiles(*this, window.height * LineBytes());
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     updateInheritedFailure();
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openWriter());
     const auto isGone = [&](const BandPlane& band) { return band.band >= pixels.bandCount; };  // another program has removed it
     if (std::ranges::any_of(bands, isGone)) return reportFailure(E_FAIL, Name(), "the file has fewer bands now");
     GdalErrors errors;
-    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
-    const HRESULT written = unfinished->Write(*handles.Writer(), window, bands, x, y);
-    if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
+    if (diskSpace) RETURN_IF_FAILED(diskSpace->ForPixels(window, bands, x, y));
+    const HRESULT status = unfinished->Write(*handles.Writer(), window, bands, x, y);
+    if (FAILED(status) && !(status == STG_E_WRITEFAULT && errors.Any())) return status;
     levels.PixelsChanged();
-    lost = S_OK;
+    pixelLoss = S_OK;
     return errors.WriteResult(handles.Name());
 }
 
 void GdalFile::FlushDirty(std::unique_lock<std::mutex>& openFiles) {
-    const GdalHandles::ExclusiveAccess alone(handles, std::try_to_lock);
-    if (!alone || weak_from_this().expired()) return;  // one that is closing may be destroyed as soon as the lock is released
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles, std::try_to_lock);
+    if (!exclusiveAccess || weak_from_this().expired()) return;  // one that is closing may be destroyed as soon as the lock is released
     openFiles.unlock();
-    const HRESULT stored = handles.Writer() ? pixels.FlushDirty(*handles.Writer(), 0) : S_OK;
-    if (SUCCEEDED(stored)) pixels.pending = {};  // also of a file that was deleted since
-    else if (SUCCEEDED(pendingFailure)) pendingFailure = stored;
+    const HRESULT status = handles.Writer() ? pixels.FlushDirty(*handles.Writer(), 0) : S_OK;
+    if (SUCCEEDED(status)) pixels.pending = {};  // also of a file that was deleted since
+    else if (SUCCEEDED(pendingFailure)) pendingFailure = status;
     openFiles = handles.LockOpenFiles(*openFiles.mutex());
 }
 
@@ -307,7 +307,7 @@ HRESULT GdalFile::openWriter() {
     RETURN_IF_FAILED(handles.OpenWriter(writer));
     RETURN_IF_FAILED(describe(*writer));  // another process may have built levels since, or made a mask
     auto edits = unfinished ? nullptr : std::make_unique<UnfinishedPixels>(pixels, false);
-    room.emplace(*writer, handles.Name(), pixels);
+    diskSpace.emplace(*writer, handles.Name(), pixels);
     if (edits) unfinished = std::move(edits);
     handles.SetWriter(std::move(writer));  // last: readers that find it assume that the rest exists
     return S_OK;
@@ -334,7 +334,7 @@ HRESULT GdalFile::completeFile() {
     {
         const GdalErrors errors;
         storeBlocks(writer);  // GDAL ends its compression threads before it stores masks, and another thread may be storing one by then
-        room.reset();
+        diskSpace.reset();
         handles.CloseWriter();
         if (unfinished && !unfinished->IsRefused()) unfinished.reset();  // not earlier: readers that find the writer need it
         keep(errors.WriteResult(name));
@@ -342,16 +342,16 @@ HRESULT GdalFile::completeFile() {
     }
     if (isBil && !completeBilHeader(name, isForAll ? sharedNoData(pixels.noData, pixels.type) : std::nullopt)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
-        RasterFiles old(name);
-        if (!hasEdits) old.ExcludeTable();  // the same pixels are written again
-        const HRESULT moved = RasterFiles(copy).ReplaceFilesOf(old);
-        if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
-        keep(moved);
+        RasterFiles oldFiles(name);
+        if (!hasEdits) oldFiles.ExcludeTable();  // the same pixels are written again
+        const HRESULT status = RasterFiles(copy).ReplaceFilesOf(oldFiles);
+        if (FAILED(status)) RasterFiles::RemoveUnfinished(copy);
+        keep(status);
     }
     if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // otherwise the edits are lost
     if (areHidden) {
-        const HRESULT shown = alterSideCar(ownShape(), overrideFileNoData);
-        if (shown != STG_E_ACCESSDENIED) keep(shown);
+        const HRESULT status = alterSideCar(ownShape(), overrideFileNoData);
+        if (status != STG_E_ACCESSDENIED) keep(status);
     }
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     return result;
@@ -359,15 +359,15 @@ HRESULT GdalFile::completeFile() {
 
 HRESULT GdalFile::closeWriter() {
     updateInheritedFailure();
-    const HRESULT earlier = pendingFailure.exchange(S_OK);
-    if (!handles.Writer()) return earlier;
-    const HRESULT closed = completeFile(), refreshed = refreshLevels();
-    const HRESULT failure = FAILED(earlier) ? earlier : closed;
-    if (SUCCEEDED(lost) && failure != E_NOTIMPL) {  // which refers to missing pixels, and a NoData value may still indicate them
-        lost = failure;
-        lostAt = handles.WritesSeen();
+    const HRESULT earlierFailure = pendingFailure.exchange(S_OK);
+    if (!handles.Writer()) return earlierFailure;
+    const HRESULT closeStatus = completeFile(), refreshStatus = refreshLevels();
+    const HRESULT failure = FAILED(earlierFailure) ? earlierFailure : closeStatus;
+    if (SUCCEEDED(pixelLoss) && failure != E_NOTIMPL) {  // which refers to missing pixels, and a NoData value may still indicate them
+        pixelLoss = failure;
+        writesAtLoss = handles.WritesSeen();
     }
-    return FAILED(failure) ? failure : FAILED(lost) ? lost : refreshed;
+    return FAILED(failure) ? failure : FAILED(pixelLoss) ? pixelLoss : refreshStatus;
 }
 
 HRESULT GdalFile::storePixels() {
@@ -375,28 +375,28 @@ HRESULT GdalFile::storePixels() {
         RETURN_IF_FAILED(openWriter());
         levels.PixelsChanged();
     }
-    const HRESULT closed = closeWriter();
-    if (FAILED(closed) || !unfinished) return closed;
+    const HRESULT status = closeWriter();
+    if (FAILED(status) || !unfinished) return status;
     return reportFailure(E_NOTIMPL, Name(),
                          pixels.isLossy ? "some bands lack pixels that others have, and the lossy compression changes NoData values"
                                         : "some bands lack pixels that others have, but the file has only one mask: set a NoData value");
 }
 
 void GdalFile::DiscardRefusedPixels() {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     if (isRefusing()) unfinished.reset();
 }
 
 HRESULT GdalFile::Flush() {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     if (unfinished || handles.Writer()) return storePixels();
     updateInheritedFailure();
     handles.CloseIdle();  // another process may have written
-    if (handles.WritesSeen() != lostAt) lost = S_OK;
+    if (handles.WritesSeen() != writesAtLoss) pixelLoss = S_OK;
     reopen();  // it may have levels now, or a mask
     pendingFailure = S_OK;
-    const HRESULT refreshed = refreshLevels();
-    return FAILED(lost) ? lost : refreshed;
+    const HRESULT status = refreshLevels();
+    return FAILED(pixelLoss) ? pixelLoss : status;
 }
 
 // Rebuilds levels that could not be rebuilt while the file was open. After a failure, such as a full disk, they are deleted, but stay due,
@@ -404,31 +404,31 @@ HRESULT GdalFile::Flush() {
 HRESULT GdalFile::refreshLevels() {
     const std::optional<FileLevels::Plan> plan = levels.Due();
     if (!plan) return S_OK;
-    const HRESULT built = replaceLevels(*plan, false);
-    if (FAILED(built)) {
+    const HRESULT status = replaceLevels(*plan, false);
+    if (FAILED(status)) {
         buildLevels({}, false);
         levels.PutOff(*plan);
     }
-    return built;
+    return status;
 }
 
 bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
 
 bool GdalFile::IsBlank() {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     return unfinished && unfinished->IsBlank();
 }
 
 void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     pixels.noData = values;
     pixels.noData.resize(size_t(pixels.bandCount));
     for (std::optional<double>& value : pixels.noData)
         if (uint8_t element[16]; value && !NoDataAs(Variant(*value), pixels.type, element)) value.reset();  // no pixel has it
     if ((pixels.type != rstPixelF32 && pixels.type != rstPixelF64) || pixels.keepsEachNoData) return;
-    const std::optional<double> shared = sharedNoData(values, pixels.type);
+    const std::optional<double> sharedValue = sharedNoData(values, pixels.type);
     for (std::optional<double>& value : pixels.noData)
-        if (value != shared) value.reset();  // other programs would treat it as data, and know that NaN is none
+        if (value != sharedValue) value.reset();  // other programs would treat it as data, and know that NaN is none
 }
 
 // Levels
@@ -459,7 +459,7 @@ int32_t GdalFile::LevelCount() const {
 }
 
 HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
     if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
     if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is created last
@@ -492,42 +492,42 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         reader = handles.Open();
         if (!reader) return RASTER_E_OPEN;
     }
-    const HRESULT built = inImages ? FileLevels::BuildForSourceImages(*reader, plan) : FileLevels::BuildExternal(*reader, name, plan);
+    const HRESULT status = inImages ? FileLevels::BuildForSourceImages(*reader, plan) : FileLevels::BuildExternal(*reader, name, plan);
     const bool isMethodKept = FileLevels::IsMethodKept(*reader, plan);
     const std::string levelFile = FileLevels::FileOf(*reader);
     reader.reset();
-    if (SUCCEEDED(built) && !isMethodKept)
-        alterSideCar(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
+    if (SUCCEEDED(status) && !isMethodKept)
+        alterSideCar(ownShape(), [&](GDALDataset& dataset) { return FileLevels::KeepMethod(dataset, plan); });
     reopen();
-    if (FAILED(built) || plan.factors.empty() || LevelCount() > 0) return built;
+    if (FAILED(status) || plan.factors.empty() || LevelCount() > 0) return status;
     VSIUnlink((isOwnPyramid(name, levelFile) ? levelFile : name + ".ovr").c_str());  // some formats ignore them
     return E_NOTIMPL;
 }
 
 // Copies the NoData value from the side-car into the file. Levels inside would get it too late, so they were deleted before.
 HRESULT GdalFile::moveNoDataIntoFile() {
-    const GdalSideCar::Lock others(sideCar.file);  // GDAL rewrites the side-car as it was when the file was opened
-    if (!others.IsHeld()) return STG_E_ACCESSDENIED;
+    const GdalSideCar::Lock sideCarLock(sideCar.file);  // GDAL rewrites the side-car as it was when the file was opened
+    if (!sideCarLock.IsHeld()) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(openWriter());
     DatasetChanges changes;
     changes.type = pixels.type;
     changes.bands.resize(size_t(pixels.bandCount));
     changes.bands[0].flags = StoredRasterBand::NoDataChange;
     changes.bands[0].noData = readNoData(handles.Writer()->GetRasterBand(1));
-    const HRESULT stored = writeItems([&](GDALDataset& writer) { return changes.Write(writer); }), closed = completeFile();
-    return FAILED(stored) ? stored : closed;
+    const HRESULT writeStatus = writeItems([&](GDALDataset& writer) { return changes.Write(writer); }), closeStatus = completeFile();
+    return FAILED(writeStatus) ? writeStatus : closeStatus;
 }
 
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
     RETURN_IF_FAILED(openWriter());
     GDALDataset& writer = *handles.Writer();
     if (staged) RETURN_IF_FAILED(unfinished->Complete(writer, handles.Name(), staged.get()));  // levels show what is missing
-    HRESULT built = !room ? S_OK : plan.factors.empty() ? room->ForItems() : room->ForLevels();
-    if (SUCCEEDED(built)) built = levels.BuildInside(writer, handles.Name(), plan);
-    if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
-    if (FAILED(built) && staged) return built;  // the stage holds the only pixels
-    const HRESULT closed = completeFile();
-    return FAILED(built) ? built : closed;
+    HRESULT status = !diskSpace ? S_OK : plan.factors.empty() ? diskSpace->ForItems() : diskSpace->ForLevels();
+    if (SUCCEEDED(status)) status = levels.BuildInside(writer, handles.Name(), plan);
+    if (SUCCEEDED(status) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
+    if (FAILED(status) && staged) return status;  // the stage holds the only pixels
+    const HRESULT closeStatus = completeFile();
+    return FAILED(status) ? status : closeStatus;
 }
 
 // Everything except pixels
@@ -538,48 +538,48 @@ HRESULT GdalFile::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
     return reader.failedReads ? reportFailure(E_FAIL, Name()) : result;
 }
 
-HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage) {
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     // Others may have changed the side-car since the file was opened. Users that wrote pixels still get the failure if these are lost.
-    if (room) RETURN_IF_FAILED(pendingFailure = closeWriter());
+    if (diskSpace) RETURN_IF_FAILED(pendingFailure = closeWriter());
     if (handles.Writer()) return writeItems(work);  // of a new file
-    std::optional<GdalSideCar::Lock> others;  // GDAL rewrites the side-car as it was when the file was opened
-    const bool isInside = isMadeHere && isUpdatable && keeping != ItemStorage::Beside;
-    if (isInside && others.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
+    std::optional<GdalSideCar::Lock> sideCarLock;  // GDAL rewrites the side-car as it was when the file was opened
+    const bool isInside = isMadeHere && isUpdatable && storage != ItemStorage::Beside;
+    if (isInside && sideCarLock.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
     const bool takesColors = staged && staged->LosesNothing() && pixels.bandCount == 1 && bytesPerPixel(pixels.type) == 1;
-    if (keeping == ItemStorage::InPicture && takesColors) {
-        const GDALDatasetUniquePtr stored = handles.Open();
-        GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
+    if (storage == ItemStorage::InPicture && takesColors) {
+        const GDALDatasetUniquePtr copy = handles.Open();
+        GDALDatasetUniquePtr stage = copy ? StagedCopy::MakeStageOf(*copy, pixels) : nullptr;
         if (!stage) return RASTER_E_OPEN;
         handles.SetWriter(std::move(stage));
     }
-    if (!handles.Writer()) { others.reset(); return alterSideCar(ownShape(), work); }
-    const HRESULT stored = writeItems(work), closed = completeFile();
-    return FAILED(stored) ? stored : closed;
+    if (!handles.Writer()) { sideCarLock.reset(); return alterSideCar(ownShape(), work); }
+    const HRESULT writeStatus = writeItems(work), closeStatus = completeFile();
+    return FAILED(writeStatus) ? writeStatus : closeStatus;
 }
 
 HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
-    if (room) RETURN_IF_FAILED(room->ForItems());
+    if (diskSpace) RETURN_IF_FAILED(diskSpace->ForItems());
     const GdalErrors errors;
-    const CPLErr done = work(*handles.Writer());
-    return done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
+    const CPLErr status = work(*handles.Writer());
+    return status == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
 }
 
 HRESULT GdalFile::InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Inspect(work);
 }
 
 HRESULT GdalFile::AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     return RasterFiles::IsLocal(handles.Name()) ? alterSideCar(shape, work) : STG_E_ACCESSDENIED;
 }
 
 HRESULT GdalFile::alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
     const std::string name = handles.Name();
     if (!GdalSideCar::CanHaveSideCar(name, sideCar)) return STG_E_ACCESSDENIED;
-    const GdalSideCar::Lock others(sideCar.file);
-    if (!others.IsHeld()) return STG_E_ACCESSDENIED;
+    const GdalSideCar::Lock sideCarLock(sideCar.file);
+    if (!sideCarLock.IsHeld()) return STG_E_ACCESSDENIED;
     GDALDatasetUniquePtr file = handles.Open();
     if (!file) return RASTER_E_OPEN;  // readers keep theirs
     handles.CloseIdle();
@@ -596,14 +596,14 @@ bool GdalFile::IsOnDisk() const { return isMadeHere || RasterFiles::Exists(handl
 RasterFiles GdalFile::files() const { return RasterFiles(handles.Name(), staged ? nullptr : handles.Writer(), headers); }
 
 std::vector<std::string> GdalFile::Files() {
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     if (handles.Writer()) pendingFailure = closeWriter();  // masks and copies are created last
     return files().Names();
 }
 
 HRESULT GdalFile::Delete() {
     if (IsShared()) return reportFailure(E_PENDING, Name());
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     return removeFiles();
 }
@@ -623,15 +623,15 @@ HRESULT GdalFile::DeleteProduct(const std::vector<String>& files) {
 
 HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
-    RasterFiles all = files();  // an incomplete file may not be able to list them later
+    RasterFiles rasterFiles = files();  // an incomplete file may not be able to list them later
     unfinished.reset();
-    room.reset();
+    diskSpace.reset();
     handles.CloseWriter();
     handles.CloseIdle();
     RETURN_IF_FAILED(handles.RefuseWhileWritten());
     levels = {};
-    if (wasOpen) all.Add(files());
-    return all.Remove();
+    if (wasOpen) rasterFiles.Add(files());
+    return rasterFiles.Remove();
 }
 
 HRESULT GdalFile::Rename(const String& newPath) {
@@ -641,17 +641,17 @@ HRESULT GdalFile::Rename(const String& newPath) {
 HRESULT GdalFile::Replace(const String& oldPath) {
     const std::string target = ExactHostPath(oldPath);
     if (RasterFiles::Exists(target) && OpenFiles::Get().IsOpen(target)) return DATASET_E_EXISTS;
-    HRESULT moved = S_OK;
+    HRESULT status = S_OK;
     {
-        const GdalHandles::ExclusiveAccess alone(handles);
+        const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
         if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
         RETURN_IF_FAILED(closeWriter());
         handles.CloseIdle();
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
-        const RasterFiles own = files(), old(target);
-        if (own.WouldOverwrite(old)) return DATASET_E_EXISTS;
-        moved = own.ReplaceFilesOf(old);
-        if (FAILED(moved) && moved != STG_E_WRITEFAULT) return moved;
+        const RasterFiles newFiles = files(), oldFiles(target);
+        if (newFiles.WouldOverwrite(oldFiles)) return DATASET_E_EXISTS;
+        status = newFiles.ReplaceFilesOf(oldFiles);
+        if (FAILED(status) && status != STG_E_WRITEFAULT) return status;
         sideCar.file = RasterFiles::NameBeside(sideCar.file, handles.Name(), target);
         OpenFiles::Get().Rename(*this, target);
         handles.Rename(target);
@@ -659,14 +659,14 @@ HRESULT GdalFile::Replace(const String& oldPath) {
     }
     std::lock_guard guard(usersMutex);
     for (User* user : users) user->FileRenamed();
-    return moved;
+    return status;
 }
 
 HRESULT GdalFile::CopyTo(const String& newPath) {
     const std::string target = ExactHostPath(newPath);
     if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
     StoreChangesOfUsers(nullptr);
-    const GdalHandles::ExclusiveAccess alone(handles);
+    const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     RETURN_IF_FAILED(storePixels());
     return files().CopyTo(target);
 }

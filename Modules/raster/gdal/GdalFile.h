@@ -60,7 +60,7 @@ public:
     HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& work);
     GdalHandles::ArrayReader Visit() { return GdalHandles::ArrayReader(handles); }  // for reading arrays through a handle of its own
     // Changes anything except pixels. Until a new file is complete, all changes go into the file itself.
-    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage keeping);
+    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage);
     // Inspect and Alter for the side-car alone, as a dataset of the given shape: for data whose pixels another class reads.
     struct Shape { int32_t columns = 0, rows = 0, bands = 0; rstPixelType type = rstPixelUnknown; };
     HRESULT InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);
@@ -148,7 +148,7 @@ private:
     // With `staged`, the writer is a stage that is copied into the file on closing; without, it is the file.
     std::unique_ptr<UnfinishedPixels> unfinished;
     std::unique_ptr<StagedCopy> staged;
-    std::optional<DiskSpace> room;
+    std::optional<DiskSpace> diskSpace;
     bool isRefusing() const { return unfinished && !handles.Writer(); }
 
     std::atomic<bool> isOpen = false;
@@ -156,8 +156,8 @@ private:
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that this process has created
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: returned by the next write, flush or close
-    HRESULT lost = S_OK;  // why pixels are missing from the file, until the next write: each flush returns it
-    int64_t lostAt = 0;  // WritesSeen() at that time
+    HRESULT pixelLoss = S_OK;  // why pixels are missing from the file, until the next write: each flush returns it
+    int64_t writesAtLoss = 0;  // WritesSeen() at that time
 
     std::recursive_mutex usersMutex;
     std::vector<User*> users;

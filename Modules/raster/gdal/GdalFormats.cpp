@@ -100,8 +100,8 @@ const GdalFormat* formatOfName(const wchar_t* file) {
     const String extension = FileSystemPath(file).GetExtension(false).MakeLower();
     for (const GdalFormat& format : formats)
         if (format.writing != GdalFormat::Never && !extension.IsEmpty())
-            for (const String& own : DelimitedList(format.extensions, L"*.;"))
-                if (own == extension) return &format;
+            for (const String& formatExtension : DelimitedList(format.extensions, L"*.;"))
+                if (formatExtension == extension) return &format;
     return nullptr;
 }
 
@@ -129,12 +129,12 @@ bool isWrittenInPlace(GDALDataset& dataset) {
 }
 
 const FormatTraits& traitsOf(const std::string& driver) {
-    static constexpr FormatTraits usual;
+    static constexpr FormatTraits defaults;
     for (const GdalFormat& format : formats)
         if (driver == format.driver) return format.traits;
     for (const auto& other : others)
         if (driver == other.driver) return other.traits;
-    return usual;
+    return defaults;
 }
 
 const FormatTraits& traitsOf(GDALDataset& dataset) { return traitsOf(dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : ""); }
@@ -309,9 +309,9 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (const auto state = query<IRasterStorageQuality>(definition)) state->get_IsQualityPut(&isQualityPut);
 
     const auto compress = [&](const char* method) {
-        const bool known = list.find(std::string("<Value>") + method + "</Value>") != std::string::npos;
-        set("COMPRESS", known ? method : "DEFLATE");
-        return known;
+        const bool isListed = list.find(std::string("<Value>") + method + "</Value>") != std::string::npos;
+        set("COMPRESS", isListed ? method : "DEFLATE");
+        return isListed;
     };
     const auto compressAsFax = [&](const char* method) {  // which supports only lines of single bits
         compress(type == rstPixelU1 ? method : "DEFLATE");
@@ -359,10 +359,10 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         else if (tileWidth == tileHeight) set("BLOCKSIZE", side(tileWidth).c_str());
     }
 
-    BString own;
-    definition->get_CreationOptions(&own);
+    BString userOptions;
+    definition->get_CreationOptions(&userOptions);
     std::string name;
-    for (const String& option : DelimitedList(own, L";,")) {
+    for (const String& option : DelimitedList(userOptions, L";,")) {
         const int32_t equals = option.Find(L'=');
         const std::string value = option.Mid(equals + 1).Trim().ToUtf8();
         if (equals > 0) set((name = option.Left(equals).Trim().ToUtf8()).c_str(), value.c_str());

@@ -68,24 +68,24 @@ std::string resolveName(const std::string& header, const std::string& file) {  /
 // What this thread works with: the file that the caller asked for, or one that is being opened on its behalf.
 class Opening {
 public:
-    Opening(const std::string& name, const Opening* by) : name(name), by(by) {
+    Opening(const std::string& name, const Opening* parent) : name(name), parent(parent) {
         // Any side-car and any header may name an address.
-        if (!(by && by->isLocal()) && !isRemote(name) && !refersToOtherSources(name))
+        if (!(parent && parent->isLocal()) && !isRemote(name) && !refersToOtherSources(name))
             withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
         // A mosaic may name any server. The user's logins are only for those that the user names.
-        if (!by && refersToOtherSources(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
+        if (!parent && refersToOtherSources(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
             for (const char* login : logins) withoutLogins.emplace_back(login, "");
         outer = std::exchange(current, this);
     }
     ~Opening() { current = outer; }
-    const std::string& Asked() const { return by ? by->Asked() : name; }
+    const std::string& Asked() const { return parent ? parent->Asked() : name; }
     static const Opening* Current() { return current; }
 
     const std::string name;
-    const Opening* const by;  // null: the caller
+    const Opening* const parent;  // null: the caller
 
 private:
-    bool isLocal() const { return withoutNetwork || (by && by->isLocal()); }
+    bool isLocal() const { return withoutNetwork || (parent && parent->isLocal()); }
 
     std::unique_ptr<GdalOption> withoutNetwork;
     std::list<GdalOption> withoutLogins;
@@ -130,17 +130,17 @@ void eachElement(CPLXMLNode* node, const std::function<void(CPLXMLNode&)>& visit
 
 // GDAL fills and deletes the file that an image names for its pyramid, even one that it could not open.
 GDALDataset* withOwnPyramid(GDALDataset* dataset, const std::string& name) {
-    constexpr const char *item = "OVERVIEW_FILE", *domain = "OVERVIEWS", *besideIt = ":::BASE:::";
-    const char* const named = dataset ? dataset->GetMetadataItem(item, domain) : nullptr;
-    if (!named) return dataset;
-    auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
-    const GDALDatasetPamInfo* const info = kept ? kept->GetPamInfo() : nullptr;
+    constexpr const char *item = "OVERVIEW_FILE", *domain = "OVERVIEWS", *base = ":::BASE:::";
+    const char* const pyramid = dataset ? dataset->GetMetadataItem(item, domain) : nullptr;
+    if (!pyramid) return dataset;
+    auto* const pamDataset = dynamic_cast<GDALPamDataset*>(dataset);
+    const GDALDatasetPamInfo* const info = pamDataset ? pamDataset->GetPamInfo() : nullptr;
     const std::string file = info && !info->osPhysicalFilename.empty() ? info->osPhysicalFilename : name;  // of a part: the whole file
-    if (isOwnPyramid(file, STARTS_WITH(named, besideIt) ? folderOf(file) + "/" + (named + std::strlen(besideIt)) : named)) return dataset;
-    const int flags = kept ? kept->GetPamFlags() : 0;
+    if (isOwnPyramid(file, STARTS_WITH(pyramid, base) ? folderOf(file) + "/" + (pyramid + std::strlen(base)) : pyramid)) return dataset;
+    const int flags = pamDataset ? pamDataset->GetPamFlags() : 0;
     dataset->GDALMajorObject::SetMetadataItem(item, nullptr, domain);  // bypasses drivers that would store it
     if (dataset->GetMetadataItem(item, domain)) dataset->SetMetadataItem(item, nullptr, domain);  // a TIFF file has a list of its own
-    if (kept) kept->SetPamFlags(flags);
+    if (pamDataset) pamDataset->SetPamFlags(flags);
     return dataset;
 }
 
@@ -159,7 +159,7 @@ struct Opener {
 
 struct Guard {
     const char* driver;
-    GDALDataset* (*open)(GDALOpenInfo* info, const Opener& own, const Guard& guard);  // what `own` opens; null where that is refused
+    GDALDataset* (*open)(GDALOpenInfo* info, const Opener& opener, const Guard& guard);  // what `opener` opens; null where that is refused
     const char* endings = "";  // extensions of files that it may open
     const char* mark = "";  // what its files contain at their start
 };
@@ -171,33 +171,35 @@ bool headerContains(const GDALOpenInfo& info, const char* mark) {
 // Accepts files by their extension; descriptions and addresses if the caller gave them, or a file that is known to refer to others.
 bool isAllowed(const GDALOpenInfo& info, const Guard& guard) {
     const std::string name = info.pszFilename;
-    const std::string& asked = Opening::Current()->Asked();
-    if (info.bStatOK ? isOneOf(extensionOf(name), guard.endings) : name == asked || refersToOtherSources(asked)) return true;
+    const std::string& callerName = Opening::Current()->Asked();
+    if (info.bStatOK ? isOneOf(extensionOf(name), guard.endings) : name == callerName || refersToOtherSources(callerName)) return true;
     if (headerContains(info, guard.mark)) refuse(info.pszFilename, "a description of other files needs a matching file extension");
     return false;
 }
 
-GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isAllowed(*info, guard) ? own(info) : nullptr; }
+GDALDataset* openByName(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
+    return isAllowed(*info, guard) ? opener(info) : nullptr;
+}
 
 // GDAL gives new mosaics the levels of their first image. A mosaic that is older than these levels would read all its images at full
 // resolution for each small view. Mosaics that filter or compute pixels get none, and no remote image is opened for this.
 void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
-    const std::string first = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
+    const std::string firstSource = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
     const bool isComputed = CPLSearchXMLNode(text, "subClass") || CPLSearchXMLNode(text, "Kernel");
-    if (isComputed || refersToOtherSources(first) || isRemote(name + first) || !mosaic.GetRasterCount()) return;
+    if (isComputed || refersToOtherSources(firstSource) || isRemote(name + firstSource) || !mosaic.GetRasterCount()) return;
     const QuietGdal quiet;  // it may be missing. It is not opened through the mosaic, which might never look for it again
-    const GDALDatasetUniquePtr picture(GDALDataset::Open(resolveName(name, first).c_str(), GDAL_OF_RASTER));
-    if (!picture || !picture->GetRasterCount() || mosaic.GetRasterBand(1)->GetOverviewCount()) return;
+    const GDALDatasetUniquePtr image(GDALDataset::Open(resolveName(name, firstSource).c_str(), GDAL_OF_RASTER));
+    if (!image || !image->GetRasterCount() || mosaic.GetRasterBand(1)->GetOverviewCount()) return;
     constexpr int factors[] = {2, 4, 8, 16, 32, 64, 128, 256, 512, 1024};
-    const int count = std::min(picture->GetRasterBand(1)->GetOverviewCount(), int(std::size(factors)));
+    const int count = std::min(image->GetRasterBand(1)->GetOverviewCount(), int(std::size(factors)));
     if (!count) return;
     const GdalOption withoutFile("VRT_VIRTUAL_OVERVIEWS", "YES");
     mosaic.BuildOverviews("NEAREST", count, factors, 0, nullptr, nullptr, nullptr, nullptr);
     static_cast<VRTDataset&>(mosaic).SetWritable(false);  // the user's file stays unchanged
 }
 
-GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    if (!headerContains(*info, guard.mark)) return openByName(info, own, guard);
+GDALDataset* openVrt(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
+    if (!headerContains(*info, guard.mark)) return openByName(info, opener, guard);
     const std::string name = info->pszFilename;
     const CPLXMLTreeCloser tree = parse(textOf(*info));
     bool isSafe = true;
@@ -211,24 +213,24 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         if (isSafe && info->eAccess == GA_Update) isSafe = RasterFiles::Exists(path);  // GDAL would make one, without pixels
     });
     if (!isSafe) return refuse(info->pszFilename, foreignPixels);
-    GDALDataset* const dataset = openByName(info, own, guard);
+    GDALDataset* const dataset = openByName(info, opener, guard);
     if (dataset && name == Opening::Current()->Asked()) addLevels(*dataset, name, tree.get());
     return dataset;
 }
 
 struct OpenOptions : GDALDataset {  // a protected member
-    static constexpr auto kept = &OpenOptions::papszOpenOptions;
+    static constexpr auto member = &OpenOptions::papszOpenOptions;
 };
 
 // An enclosing mosaic may request threads, with an option that this one would keep.
-GDALDataset* openMosaic(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    GDALDataset* const dataset = openVrt(info, own, guard);
-    if (dataset) dataset->*OpenOptions::kept = CSLSetNameValue(dataset->*OpenOptions::kept, "NUM_THREADS", "1");
+GDALDataset* openMosaic(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
+    GDALDataset* const dataset = openVrt(info, opener, guard);
+    if (dataset) dataset->*OpenOptions::member = CSLSetNameValue(dataset->*OpenOptions::member, "NUM_THREADS", "1");
     return dataset;
 }
 
-GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    GDALDataset* dataset = own(info);
+GDALDataset* openRaw(GDALOpenInfo* info, const Opener& opener, const Guard&) {
+    GDALDataset* dataset = opener(info);
     if (!dataset) return nullptr;
     const CPLStringList files(dataset->GetFileList());
     std::string header = info->pszFilename;
@@ -243,8 +245,8 @@ GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
 }
 
 // These drivers open images when their first pixel is read: too late to determine which file names them.
-GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    GDALDataset* dataset = own(info);
+GDALDataset* openTiles(GDALOpenInfo* info, const Opener& opener, const Guard&) {
+    GDALDataset* dataset = opener(info);
     if (!dataset || refersToOtherFiles(info->pszFilename)) return dataset;
     const CPLStringList files(dataset->GetFileList());
     for (int i = 0; i < files.size(); ++i)
@@ -257,29 +259,29 @@ GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
 
 // Large IMAGINE files store pixels and levels in files that they name relative to their own folder. On a server, checking each takes long,
 // and these files are the server's.
-GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    return isRemote(info->pszFilename) ? own(info) : openTiles(info, own, guard);
+GDALDataset* openHfa(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
+    return isRemote(info->pszFilename) ? opener(info) : openTiles(info, opener, guard);
 }
 
 // The cache of a web service is where the user's settings specify, under GDAL's own names.
-GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+GDALDataset* openWms(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
     const CPLXMLTreeCloser tree = parse(headerContains(*info, guard.mark) ? textOf(*info) : "");
     bool isChanged = false;
     eachElement(tree.get(), [&](CPLXMLNode& cache) {
         if (!EQUAL(cache.pszValue, "Cache")) return;
-        for (const char* choice : {"Path", "Extension"})
-            while (CPLXMLNode* chosen = CPLGetXMLNode(&cache, choice)) {
-                CPLRemoveXMLChild(&cache, chosen);
-                CPLDestroyXMLNode(chosen);
+        for (const char* elementName : {"Path", "Extension"})
+            while (CPLXMLNode* element = CPLGetXMLNode(&cache, elementName)) {
+                CPLRemoveXMLChild(&cache, element);
+                CPLDestroyXMLNode(element);
                 isChanged = true;
             }
     });
     if (!isAllowed(*info, guard)) return nullptr;
-    if (!isChanged) return own(info);
+    if (!isChanged) return opener(info);
     const std::unique_ptr<char, decltype(&VSIFree)> text(CPLSerializeXMLTree(tree.get()), VSIFree);
-    GDALOpenInfo cleaned(text.get(), int(info->nOpenFlags));
-    cleaned.papszOpenOptions = info->papszOpenOptions;
-    GDALDataset* dataset = own(&cleaned);
+    GDALOpenInfo cleanedInfo(text.get(), int(info->nOpenFlags));
+    cleanedInfo.papszOpenOptions = info->papszOpenOptions;
+    GDALDataset* dataset = opener(&cleanedInfo);
     if (dataset) dataset->SetDescription(info->pszFilename);
     return dataset;
 }
@@ -290,14 +292,14 @@ struct MrfCaching {  // newer releases have the opposite option
 };
 
 // The pixels of an MRF may be a cache: what is read from a source is added to a file that the description names.
-GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
-    const MrfCaching without(false);
+GDALDataset* openMrf(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
+    const MrfCaching withoutCaching(false);
     std::string name = info->pszFilename;
     if (const size_t part = name.find(":MRF:"); !isText(name) && !info->bStatOK && part != std::string::npos) name.resize(part);  // "a.mrf:MRF:L2"
-    GDALOpenInfo whole(name.c_str(), GA_ReadOnly);
-    if (!headerContains(whole, guard.mark)) return own(info);
-    const CPLXMLTreeCloser tree = parse(textOf(whole));
-    bool areCaches = true, areBeside = true, hasSource = false, isForeign = false;
+    GDALOpenInfo image(name.c_str(), GA_ReadOnly);
+    if (!headerContains(image, guard.mark)) return opener(info);
+    const CPLXMLTreeCloser tree = parse(textOf(image));
+    bool areCaches = true, areInFolder = true, hasSource = false, isForeign = false;
     std::string index = name.substr(0, name.size() - extensionOf(name).size()) + "idx";
     eachElement(tree.get(), [&](CPLXMLNode& element) {
         hasSource |= EQUAL(element.pszValue, "CachedSource");
@@ -308,24 +310,24 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         if (isIndex) index = resolveName(name, file);
         if (isOneOf(extensionOf(file), "mrfcache til idx ppg pjg pjp pzp ptf lrc pzs pq3")) return;
         areCaches = false;
-        areBeside &= !isText(name) && liesBelow(name, resolveName(name, file));
+        areInFolder &= !isText(name) && liesBelow(name, resolveName(name, file));
     });
     if (isForeign && !refersToOtherSources(name)) return refuse(info->pszFilename, foreignFile);
-    const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(extensionOf(name), guard.endings) : name == Opening::Current()->Asked());
+    const bool mayWrite = areCaches && (image.bStatOK ? isOneOf(extensionOf(name), guard.endings) : name == Opening::Current()->Asked());
     if (!mayWrite && info->eAccess == GA_Update) return refuse(info->pszFilename, "its files are not named as those of an MRF");
     // Pixels in the index are read from the data file, all others from the source.
     VSIStatBufL status;
     const bool isIndexed = !hasSource || (VSIStatL(index.c_str(), &status) == 0 && status.st_size > 0);
-    if (!areBeside && isIndexed) return refuse(info->pszFilename, foreignPixels);
+    if (!areInFolder && isIndexed) return refuse(info->pszFilename, foreignPixels);
     const MrfCaching caching(mayWrite);
-    return own(info);
+    return opener(info);
 }
 
 // Views and virtual tables call functions, and those of SpatiaLite read and write files.
-GDALDataset* openTables(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    const std::string chosen = CPLGetConfigOption("OGR_SQLITE_PRAGMA", "");
-    const GdalOption plain("SPATIALITE_LOAD", "NO"), careful("OGR_SQLITE_PRAGMA", (chosen + ",trusted_schema=OFF").c_str());
-    return own(info);
+GDALDataset* openTables(GDALOpenInfo* info, const Opener& opener, const Guard&) {
+    const std::string userPragma = CPLGetConfigOption("OGR_SQLITE_PRAGMA", "");
+    const GdalOption spatialite("SPATIALITE_LOAD", "NO"), pragma("OGR_SQLITE_PRAGMA", (userPragma + ",trusted_schema=OFF").c_str());
+    return opener(info);
 }
 
 // For drivers that read the bytes of any file as pixels, and that the oldest GDAL releases do not have.
@@ -337,10 +339,10 @@ GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) {
 }
 
 // The file of a part: "HDF4_SDS:UNKNOWN:/data/a.hdf:0", "HDF5:\"/data/a.h5\"://height".
-std::string fileOf(const GDALOpenInfo& info, int place) {
+std::string fileOf(const GDALOpenInfo& info, int index) {
     if (info.bStatOK) return info.pszFilename;
     const CPLStringList parts(CSLTokenizeString2(info.pszFilename, ":", CSLT_HONOURSTRINGS));
-    return place < parts.size() ? parts[place] : "";
+    return index < parts.size() ? parts[index] : "";
 }
 
 bool areBelow(const std::string& header, const std::vector<std::string>& files) {
@@ -351,13 +353,13 @@ bool areBelow(const std::string& header, const std::vector<std::string>& files) 
 // the last opening gets a path that was never used before: "/data/././a.nc".
 std::string uniqueDetour(const std::string& file) {
     static auto& mutex = *new std::mutex;
-    static auto& known = *new std::map<std::string, std::pair<std::pair<dev_t, ino_t>, int>>;
+    static auto& files = *new std::map<std::string, std::pair<std::pair<dev_t, ino_t>, int>>;
     struct stat status{};
     stat(file.c_str(), &status);
-    const std::pair now(status.st_dev, status.st_ino);
+    const std::pair identity(status.st_dev, status.st_ino);
     const std::lock_guard guard(mutex);
-    auto& [last, replacements] = known.try_emplace(file, now, 0).first->second;
-    if (std::exchange(last, now) != now) ++replacements;
+    auto& [lastIdentity, replacements] = files.try_emplace(file, identity, 0).first->second;
+    if (std::exchange(lastIdentity, identity) != identity) ++replacements;
     std::string detour;
     for (int rest = replacements; rest > 0; rest /= 2) detour += rest % 2 ? "./" : ".//";
     return detour;
@@ -375,9 +377,9 @@ GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::
     const size_t at = name.find(file), start = file.rfind('/') + 1;
     if (detour.empty() || at == std::string::npos) return open(info);  // a name may contain a file's with escaped quotes
     const std::string path = std::string(file).insert(start, detour);
-    GDALOpenInfo other(name.replace(at, file.size(), path).c_str(), int(info->nOpenFlags));
-    other.papszOpenOptions = info->papszOpenOptions;
-    GDALDataset* const dataset = open(&other);
+    GDALOpenInfo detourInfo(name.replace(at, file.size(), path).c_str(), int(info->nOpenFlags));
+    detourInfo.papszOpenOptions = info->papszOpenOptions;
+    GDALDataset* const dataset = open(&detourInfo);
     if (!dataset) return nullptr;
     // Everything that GDAL has derived from the name
     const auto straighten = [&](char* text) {
@@ -386,28 +388,28 @@ GDALDataset* openAsItIs(GDALOpenInfo* info, const std::string& file, const std::
     };
     dataset->SetDescription(info->pszFilename);
     for (CSLConstList part = dataset->GetMetadata("SUBDATASETS"); part && *part; ++part) straighten(const_cast<char*>(*part));
-    auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
-    GDALDatasetPamInfo* const beside = kept ? kept->GetPamInfo() : nullptr;
-    if (!beside) return dataset;
-    straighten(beside->pszPamFilename);
-    if (!beside->osPhysicalFilename.empty()) beside->osPhysicalFilename = file;
+    auto* const pamDataset = dynamic_cast<GDALPamDataset*>(dataset);
+    GDALDatasetPamInfo* const pamInfo = pamDataset ? pamDataset->GetPamInfo() : nullptr;
+    if (!pamInfo) return dataset;
+    straighten(pamInfo->pszPamFilename);
+    if (!pamInfo->osPhysicalFilename.empty()) pamInfo->osPhysicalFilename = file;
     else if (dataset->GetRasterCount()) Levels::InitializeOverviews(*dataset, file);
     return dataset;
 }
 
-GDALDataset* openHdf4(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+GDALDataset* openHdf4(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
     if (info->bStatOK && !isOneOf(extensionOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files crash its library
     const std::string file = fileOf(*info, 2);
-    return areBelow(file, externalFilesOfHdf4(file.c_str())) ? openAsItIs(info, file, own) : refuse(info->pszFilename, foreignPixels);
+    return areBelow(file, externalFilesOfHdf4(file.c_str())) ? openAsItIs(info, file, opener) : refuse(info->pszFilename, foreignPixels);
 }
 
-GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    static auto* const opening = new std::recursive_mutex;  // files opened meanwhile are this one, or parts of it that GDAL opens
-    const std::lock_guard alone(*opening);
-    const OpenedHdf5Files opened;
-    GDALDataset* dataset = own(info);
+GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& opener, const Guard&) {
+    static auto* const mutex = new std::recursive_mutex;  // files opened meanwhile are this one, or parts of it that GDAL opens
+    const std::lock_guard lock(*mutex);
+    const OpenedHdf5Files openedFiles;
+    GDALDataset* dataset = opener(info);
     const std::string file = fileOf(*info, 1);
-    if (!dataset || areBelow(file, opened.ExternalFiles())) return dataset;
+    if (!dataset || areBelow(file, openedFiles.ExternalFiles())) return dataset;
     GDALClose(dataset);
     return refuse(info->pszFilename, foreignPixels);
 }
@@ -424,22 +426,22 @@ bool followsWorkingFolder() {
     return follows;
 }
 
-GDALDataset* openNetcdf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+GDALDataset* openNetcdf(GDALOpenInfo* info, const Opener& opener, const Guard& guard) {
     const bool isAddress = std::strstr(info->pszFilename, "://") && !fileOf(*info, 1).starts_with('/');
     if (followsWorkingFolder() && isAddress)
         return refuse("netCDF", "its library would follow a .ncrc, .daprc or .dodsrc from outside the home folder");
     const std::string file = fileOf(*info, 1);
     if (!hasWholeNetcdfHeader(file.c_str())) return refuse(info->pszFilename, "the file ends within its header");
-    return openAsItIs(info, file, [&](GDALOpenInfo* now) { return openHdf5(now, own, guard); });
+    return openAsItIs(info, file, [&](GDALOpenInfo* detourInfo) { return openHdf5(detourInfo, opener, guard); });
 }
 
-GDALDataset* openJpeg(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    return areThermalRecordsSafe(fileOf(*info, 1).c_str()) ? own(info) : refuse(info->pszFilename, "its thermal records are damaged");
+GDALDataset* openJpeg(GDALOpenInfo* info, const Opener& opener, const Guard&) {
+    return areThermalRecordsSafe(fileOf(*info, 1).c_str()) ? opener(info) : refuse(info->pszFilename, "its thermal records are damaged");
 }
 
 // A cell takes at least a digit and a space. GDAL searches for a row without checking whether it is to stop.
-GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
-    GDALDataset* dataset = own(info);
+GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& opener, const Guard&) {
+    GDALDataset* dataset = opener(info);
     VSIStatBufL status;
     if (!dataset || VSIStatL(info->pszFilename, &status) != 0) return dataset;
     if (double(dataset->GetRasterXSize()) * dataset->GetRasterYSize() * 2 <= double(status.st_size)) return dataset;
@@ -448,12 +450,12 @@ GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
 }
 
 // The FITS library reads "photo.fits(new)" as a copy into a new file, "photo.fits[1]" as a part, and downloads what begins like an address.
-GDALDataset* openFits(GDALOpenInfo* info, const Opener& own, const Guard&) {
+GDALDataset* openFits(GDALOpenInfo* info, const Opener& opener, const Guard&) {
     std::string file = fileOf(*info, 1);
     struct stat status;
     const bool isThere = stat(file.c_str(), &status) == 0;
     file.erase(file.find_last_not_of(' ') + 1);
-    return isThere && !file.ends_with(')') && !std::strpbrk(info->pszFilename, info->bStatOK ? "[" : "[\\") ? own(info) : nullptr;
+    return isThere && !file.ends_with(')') && !std::strpbrk(info->pszFilename, info->bStatOK ? "[" : "[\\") ? opener(info) : nullptr;
 }
 
 constexpr Guard guards[] = {
@@ -487,17 +489,17 @@ constexpr Guard guards[] = {
 
 // While an image is being opened, it is the image that names others. What GDAL opens later is its pyramid, or was checked before.
 bool mayOpen(const std::string& name) {
-    for (const Opening* one = Opening::Current(); one->by; one = one->by)
-        if (name != one->name && !refersToOtherFiles(one->name) && (isReference(name) || !isOwnFile(one->name, name))) return false;
+    for (const Opening* image = Opening::Current(); image->parent; image = image->parent)
+        if (name != image->name && !refersToOtherFiles(image->name) && (isReference(name) || !isOwnFile(image->name, name))) return false;
     return true;
 }
 
 // A mosaic also gives options to its sources. Some name files to write and folders to empty.
-CPLStringList harmlessOptions(char** given) {
+CPLStringList harmlessOptions(char** items) {
     CPLStringList options;
-    for (; given && *given; ++given) {
-        const std::string name(*given, std::strcspn(*given, "=:"));
-        if (!isOneOf(name, "CACHE CLEAR_CACHE CACHE_PATH PRELUDE_STATEMENTS")) options.AddString(*given);
+    for (; items && *items; ++items) {
+        const std::string name(*items, std::strcspn(*items, "=:"));
+        if (!isOneOf(name, "CACHE CLEAR_CACHE CACHE_PATH PRELUDE_STATEMENTS")) options.AddString(*items);
     }
     return options;
 }
@@ -507,8 +509,8 @@ bool mayBlock(const char* file) {  // a pipe or a terminal
     return stat(file, &status) == 0 && (S_ISFIFO(status.st_mode) || S_ISCHR(status.st_mode));
 }
 
-GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
-    if (!Opening::Current()) return own.open(info);
+GDALDataset* openGuarded(const Opener& opener, GDALOpenInfo* info) {
+    if (!Opening::Current()) return opener.open(info);
     const std::string name = info->pszFilename;
     if (!mayOpen(name)) return refuse(info->pszFilename, foreignFile);
     const bool isSource = name != Opening::Current()->Asked();
@@ -517,16 +519,16 @@ GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     const Opening opening(name, Opening::Current());
     const GdalOption oneThread("GDAL_NUM_THREADS", "1");  // several would write other files' dirty blocks, and wait for each other
     // Before a guard reads the file: GDAL tries no further driver after a failure.
-    if (own.guard && own.driver->pfnIdentify && own.driver->pfnIdentify(info) == FALSE) return nullptr;
+    if (opener.guard && opener.driver->pfnIdentify && opener.driver->pfnIdentify(info) == FALSE) return nullptr;
     // Some libraries open the file of a part without using GDAL for it.
-    const CPLStringList parts(own.guard && !info->bStatOK ? CSLTokenizeString2(info->pszFilename, ":", CSLT_HONOURSTRINGS) : nullptr);
+    const CPLStringList parts(opener.guard && !info->bStatOK ? CSLTokenizeString2(info->pszFilename, ":", CSLT_HONOURSTRINGS) : nullptr);
     if (std::any_of(parts.List(), parts.List() + parts.size(), mayBlock))
         return refuse(info->pszFilename, "a pipe or a device cannot be opened as an image");
-    char** const given = info->papszOpenOptions;
-    CPLStringList harmless = isSource ? harmlessOptions(given) : CPLStringList();
-    if (isSource) info->papszOpenOptions = harmless.List();
-    GDALDataset* const dataset = own.guard ? own.guard->open(info, own, *own.guard) : own(info);
-    info->papszOpenOptions = given;
+    char** const originalOptions = info->papszOpenOptions;
+    CPLStringList safeOptions = isSource ? harmlessOptions(originalOptions) : CPLStringList();
+    if (isSource) info->papszOpenOptions = safeOptions.List();
+    GDALDataset* const dataset = opener.guard ? opener.guard->open(info, opener, *opener.guard) : opener(info);
+    info->papszOpenOptions = originalOptions;
     return dataset;
 }
 
@@ -553,7 +555,7 @@ bool isHarmful(const char* file, const char*) {
 bool mustBeHidden(const char* file, const char* access) {
     const Opening* const opening = Opening::Current();
     if (!opening || !access) return false;
-    const bool isFetching = opening->by && isOneOf(opening->name.substr(0, opening->name.find(':')), "http https ftp");
+    const bool isFetching = opening->parent && isOneOf(opening->name.substr(0, opening->name.find(':')), "http https ftp");
     struct stat status;
     return (isFetching && *access == 'w' && lstat(file, &status) == 0) || mayBlock(file);
 }
@@ -567,7 +569,7 @@ void installGdalGuards() {
     for (int i = 0; i < drivers.GetDriverCount() && count < maxDrivers; ++i) {
         GDALDriver* const driver = drivers.GetDriver(i);
         const auto guard = std::find_if(std::begin(guards), std::end(guards),
-                                        [&](const Guard& one) { return EQUAL(one.driver, driver->GetDescription()); });
+                                        [&](const Guard& entry) { return EQUAL(entry.driver, driver->GetDescription()); });
         if (driver->pfnOpen) openers[count++] = {driver, driver->pfnOpen, guard == std::end(guards) ? nullptr : guard};
     }
     for (size_t i = 0; i < count; ++i) openers[i].driver->pfnOpen = functions[i];  // last: other threads may use GDAL already

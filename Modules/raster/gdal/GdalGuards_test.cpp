@@ -210,9 +210,9 @@ std::string tileIndex(const std::string& picture) {
         layer->SetMetadataItem(item, value);  // so that the image need not be opened for them
     OGRFeature feature(layer->GetLayerDefn());
     feature.SetField(0, picture.c_str());
-    OGRGeometry* place = nullptr;
-    OGRGeometryFactory::createFromWkt("POLYGON ((0 0, 0 30, 30 30, 30 0, 0 0))", nullptr, &place);
-    feature.SetGeometryDirectly(place);
+    OGRGeometry* polygon = nullptr;
+    OGRGeometryFactory::createFromWkt("POLYGON ((0 0, 0 30, 30 30, 30 0, 0 0))", nullptr, &polygon);
+    feature.SetGeometryDirectly(polygon);
     EXPECT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
     made->FlushCache(true);
     return read(folder / "a.gpkg");
@@ -266,7 +266,7 @@ struct GdalGuards : testing::Test {
     GdalGuards() {
         write(folder / "private/key", secret);
         write(folder / "private/.profile", "safe\n");
-        for (const char* place : {"in", "other"}) fs::create_directory(folder / place);
+        for (const char* subfolder : {"in", "other"}) fs::create_directory(folder / subfolder);
         makeFile(folder / "in/source.tif", {.columns = 3, .rows = 1, .values = {'r', 'm', ';'}});
         makeFile(folder / "other/plain.tif", {.columns = 6, .rows = 1, .values = {'p', 'l', 'a', 'i', 'n', '!'}});
         const auto letter = [&](int32_t column, int32_t, int32_t) { return secret[size_t(column) % 6]; };
@@ -396,12 +396,12 @@ TEST_F(GdalGuards, OnlyDescriptionsOfServicesFetch) {
 
 // GDAL does more for some sources than read them, partly when it only checks whether they exist.
 TEST_F(GdalGuards, SourcesOfAMosaicDoNothingButShow) {
-    const std::string picture = read(folder / "other/plain.tif"), place = folder.path().string(), temporary = place + ".key";
+    const std::string picture = read(folder / "other/plain.tif"), root = folder.path().string(), temporary = root + ".key";
     const WebServer server([&](const std::string& request) { return request.find(".tif ") == request.npos ? "no picture" : picture; });
     const std::string web = server.Address(), memory = CPLSPrintf("%p", secret.data());
     makePackage(folder / "in/a.gpkg", "a", 'p');
     write(folder / "private/headers", "X-Key: secret");
-    write(folder / "in/list", "<VSISparseFile><SubfileRegion><Filename>" + place + "/private/wedding.tif</Filename>"
+    write(folder / "in/list", "<VSISparseFile><SubfileRegion><Filename>" + root + "/private/wedding.tif</Filename>"
                               "<DestinationOffset>0</DestinationOffset><SourceOffset>0</SourceOffset><RegionLength>2000</RegionLength>"
                               "</SubfileRegion></VSISparseFile>");
     write(folder / "in/root.vrt", rawVrt("key"));
@@ -409,17 +409,17 @@ TEST_F(GdalGuards, SourcesOfAMosaicDoNothingButShow) {
     CPLSetConfigOption("NGW_USERPWD", "me:secret");
     CPLSetConfigOption("GDAL_DAAS_ACCESS_TOKEN", "secret");
     const struct { std::string source, options = {}; bool isLogin = false; } hostile[] = {
-        {"/vsicurl?header_file=" + place + "/private/headers&url=" + web + "/a.tif"},
-        {"/vsicurl/Header%5Ffile=" + place + "/private/headers&url=" + web + "/b.tif"},
+        {"/vsicurl?header_file=" + root + "/private/headers&url=" + web + "/a.tif"},
+        {"/vsicurl/Header%5Ffile=" + root + "/private/headers&url=" + web + "/b.tif"},
         {"/vsizip//vsicurl?proxy=" + web + "&url=http://127.0.0.1:1/a.zip/a.tif"},
-        {"/vsisparse/" + place + "/in/list"},
+        {"/vsisparse/" + root + "/in/list"},
         {"MEM:::DATAPOINTER=" + memory + ",PIXELS=6,LINES=1"},
         {web + "/" + fs::path(temporary).filename().string()},
         {"NGW:" + web + "/resource/1", "", true},
         {"DAAS:" + web + "/a", "", true},
-        {place + "/in/a.gpkg", "<OOI key='PRELUDE_STATEMENTS'>VACUUM INTO '" + place + "/private/new'</OOI>"},
-        {place + "/in/root.vrt", "<OOI key='ROOT_PATH'>" + place + "/private</OOI>"},
-        {"WCS:" + web + "/?version=1.0.0&coverage=a", "<OOI key='CACHE'>" + place + "/private</OOI><OOI key='CLEAR_CACHE'>YES</OOI>"}};
+        {root + "/in/a.gpkg", "<OOI key='PRELUDE_STATEMENTS'>VACUUM INTO '" + root + "/private/new'</OOI>"},
+        {root + "/in/root.vrt", "<OOI key='ROOT_PATH'>" + root + "/private</OOI>"},
+        {"WCS:" + web + "/?version=1.0.0&coverage=a", "<OOI key='CACHE'>" + root + "/private</OOI><OOI key='CLEAR_CACHE'>YES</OOI>"}};
     size_t requests = 0;
     for (const auto& [source, options, isLogin] : hostile) {
         const std::string before = contentsOf(folder / "private");
@@ -634,7 +634,7 @@ TEST_F(GdalGuards, TilesOpenInArchivesAndOnServers) {
     const WebServer server([&](const std::string& request) { return request.find("a.mbtiles ") == request.npos ? std::string() : tiles; });
     const std::string archive = "/vsizip/" + (folder / "in/a.zip").string();
     CPLCopyFile((archive + "/a.mbtiles").c_str(), (folder / "in/a.mbtiles").c_str());
-    for (const std::string& place : {archive, "/vsicurl/" + server.Address()}) EXPECT_NE(letters(place + "/a.mbtiles"), "") << place;
+    for (const std::string& base : {archive, "/vsicurl/" + server.Address()}) EXPECT_NE(letters(base + "/a.mbtiles"), "") << base;
 }
 
 TEST_F(GdalGuards, AnArchiveMayBeThePicture) {
@@ -708,9 +708,9 @@ TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
 // Libraries behind GDAL trust a header, and allocate what it announces, or crash.
 TEST_F(GdalGuards, SmallPicturesTakeLittle) {
     const std::string zeros(100, '\0'), netcdf = "CDF\1" + number(0, 4) + number(10, 4) + number(16'000'000, 4) + zeros;  // dimensions
-    const auto thermal = [&](size_t place) {  // a photo with one record
+    const auto thermal = [&](size_t offset) {  // a photo with one record
         const std::string header = "FFF" + std::string(17, '\0') + number(101, 4) + number(64, 4) + number(1, 4) + std::string(32, '\0');
-        const std::string record = number(1, 2) + std::string(10, '\0') + number(place, 4) + number(64, 4) + std::string(12, '\0');
+        const std::string record = number(1, 2) + std::string(10, '\0') + number(offset, 4) + number(64, 4) + std::string(12, '\0');
         const std::string segment = std::string("FLIR\0\1\0\0", 8) + header + record + std::string(64, '\0');
         return std::string("\xFF\xD8\xFF\xE1") + number(segment.size() + 2, 2) + segment + read(folder / "in/photo.jpg").substr(2);
     };

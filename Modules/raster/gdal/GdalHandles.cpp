@@ -27,18 +27,18 @@ GdalHandles::GdalHandles(const std::string& name, const CPLStringList& options, 
 
 GdalHandles::ExclusiveAccess::ExclusiveAccess(GdalHandles& handles) : handles(handles) {
     std::unique_lock guard(handles.mutex);
-    ++handles.waiting;
-    handles.changed.wait(guard, [&] { return !handles.isTaken && handles.reading == 0; });
-    --handles.waiting;
+    ++handles.exclusiveWaiters;
+    handles.changed.wait(guard, [&] { return !handles.isExclusive && handles.readers == 0; });
+    --handles.exclusiveWaiters;
     guarded.emplace(handles.name, handles.store);  // may throw, and what follows would not be undone
-    handles.isTaken = true;
+    handles.isExclusive = true;
 }
 
 GdalHandles::ExclusiveAccess::ExclusiveAccess(GdalHandles& handles, std::try_to_lock_t) : handles(handles) {
     std::lock_guard guard(handles.mutex);
-    if (handles.isTaken || handles.reading > 0 || handles.waiting > 0) return;
+    if (handles.isExclusive || handles.readers > 0 || handles.exclusiveWaiters > 0) return;
     guarded.emplace(handles.name, handles.store);
-    handles.isTaken = true;
+    handles.isExclusive = true;
 }
 
 GdalHandles::ExclusiveAccess::~ExclusiveAccess() {
@@ -47,45 +47,45 @@ GdalHandles::ExclusiveAccess::~ExclusiveAccess() {
     handles.isSpoilt |= bool(failedReads);
     {
         std::lock_guard guard(handles.mutex);
-        handles.isTaken = false;
+        handles.isExclusive = false;
     }
     handles.changed.notify_all();
 }
 
 // No further handle is opened on a file that was replaced or deleted, even if GDAL is opening it at that moment: readers take turns with
 // the existing ones.
-template <class Handle> Handle GdalHandles::acquire(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open) {
+template <class Handle> Handle GdalHandles::acquire(std::vector<Handle>& pool, std::optional<GuardedFile>& guarded, const auto& open) {
     std::unique_lock guard(mutex);
     while (true) {
-        changed.wait(guard, [&] { return !isTaken && !waiting && (!idle.empty() || !reading || isThere()); });
+        changed.wait(guard, [&] { return !isExclusive && !exclusiveWaiters && (!pool.empty() || !readers || isThere()); });
         guarded.emplace(name, store);  // may throw, and what follows would not be undone
-        if (std::is_same_v<Handle, GDALDatasetUniquePtr> && writer) { isTaken = true; return nullptr; }
-        ++reading;
-        Handle own;
-        if (!idle.empty()) {
-            own = std::move(idle.back());
-            idle.pop_back();
-            return own;
+        if (std::is_same_v<Handle, GDALDatasetUniquePtr> && writer) { isExclusive = true; return nullptr; }
+        ++readers;
+        Handle handle;
+        if (!pool.empty()) {
+            handle = std::move(pool.back());
+            pool.pop_back();
+            return handle;
         }
         guard.unlock();
         std::exception_ptr failure;
-        try { own = open(); }
+        try { handle = open(); }
         catch (...) { failure = std::current_exception(); }
         guard.lock();
-        if (!failure && (own || isThere() || (reading == 1 && idle.empty()))) return own;
-        --reading;
+        if (!failure && (handle || isThere() || (readers == 1 && pool.empty()))) return handle;
+        --readers;
         changed.notify_all();
         if (failure) std::rethrow_exception(failure);
     }
 }
 
-template <class Handle> void GdalHandles::release(std::vector<Handle>& idle, Handle& own, bool isWriter) {
+template <class Handle> void GdalHandles::release(std::vector<Handle>& pool, Handle& handle, bool isWriter) {
     {
         std::lock_guard guard(mutex);
-        if (isWriter) isTaken = false;
+        if (isWriter) isExclusive = false;
         else {
-            --reading;
-            try { if (own) idle.push_back(std::move(own)); }
+            --readers;
+            try { if (handle) pool.push_back(std::move(handle)); }
             catch (const std::bad_alloc&) {}  // then it is closed
             lastUse = ++uses;
         }
@@ -95,34 +95,34 @@ template <class Handle> void GdalHandles::release(std::vector<Handle>& idle, Han
 }
 
 GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
-    own = handles.acquire(handles.idle, guarded, [&] { return handles.open(false, nullptr); });
-    isWriter = !own && handles.writer;
+    handle = handles.acquire(handles.idle, guarded, [&] { return handles.open(false, nullptr); });
+    isWriter = !handle && handles.writer;
 }
 
 GdalHandles::Reader::~Reader() {
     if (isWriter) handles.isSpoilt |= bool(failedReads);
-    else if (failedReads) own.reset();
-    handles.release(handles.idle, own, isWriter);
+    else if (failedReads) handle.reset();
+    handles.release(handles.idle, handle, isWriter);
 }
 
 GdalHandles::ArrayReader::ArrayReader(GdalHandles& handles) : handles(handles) {
-    own = handles.acquire(handles.idleArrays, guarded, [&] {
-        auto arrays = std::make_unique<Arrays>();
+    arrays = handles.acquire(handles.idleArrays, guarded, [&] {
+        auto newArrays = std::make_unique<Arrays>();
         OpenFiles::Get().EndInherited();
-        arrays->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
-        if (!arrays->dataset || handles.IsReplaced()) arrays.reset();  // GDAL may have opened the other one
-        return arrays;
+        newArrays->dataset.reset(GDALDataset::Open(handles.name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR));
+        if (!newArrays->dataset || handles.IsReplaced()) newArrays.reset();  // GDAL may have opened the other one
+        return newArrays;
     });
 }
 
 GdalHandles::ArrayReader::~ArrayReader() {
-    if (!isKept || failedReads) own.reset();
-    handles.release(handles.idleArrays, own, false);
+    if (!isKept || failedReads) arrays.reset();
+    handles.release(handles.idleArrays, arrays, false);
 }
 
 GDALMDArray* GdalHandles::ArrayReader::Array(const std::string& path) {
-    auto& array = own->byPath[path];
-    if (!array) array = own->dataset->GetRootGroup()->OpenMDArrayFromFullname(path);
+    auto& array = arrays->byPath[path];
+    if (!array) array = arrays->dataset->GetRootGroup()->OpenMDArrayFromFullname(path);
     return array.get();
 }
 
@@ -165,14 +165,14 @@ int64_t GdalHandles::WritesSeen() const {
     return writesSeen;
 }
 
-int64_t GdalHandles::CountWritesOfOthers(const GdalHandles* now) const {
+int64_t GdalHandles::CountWritesOfOthers(const GdalHandles* snapshot) const {
     const bool isKnown = !writer && content != Content{};  // otherwise this process is writing
-    return writesSeen + (isKnown && (now ? now->content : contentOf(name)) != content);
+    return writesSeen + (isKnown && (snapshot ? snapshot->content : contentOf(name)) != content);
 }
 
-bool GdalHandles::IsRewritten(const GdalHandles* now) const {
+bool GdalHandles::IsRewritten(const GdalHandles* snapshot) const {
     std::lock_guard guard(mutex);
-    return CountWritesOfOthers(now) != writesSeen;
+    return CountWritesOfOthers(snapshot) != writesSeen;
 }
 
 bool GdalHandles::IsWrittenSinceFork() const {
@@ -182,8 +182,8 @@ bool GdalHandles::IsWrittenSinceFork() const {
 
 // A file that was changed in place stays the same.
 bool GdalHandles::hasOtherIdentity() const {
-    const Identity now = identityOf(name);
-    return identity.number && now.number && !(now == identity);
+    const Identity currentIdentity = identityOf(name);
+    return identity.number && currentIdentity.number && !(currentIdentity == identity);
 }
 
 bool GdalHandles::IsReplaced() const {
@@ -191,18 +191,18 @@ bool GdalHandles::IsReplaced() const {
     return hasOtherIdentity();
 }
 
-bool GdalHandles::isThere(const GdalHandles* now) const {
-    return !identity.number || (now ? now->identity : identityOf(name)) == identity;
+bool GdalHandles::isThere(const GdalHandles* snapshot) const {
+    return !identity.number || (snapshot ? snapshot->identity : identityOf(name)) == identity;
 }
 
-bool GdalHandles::IsGone(const GdalHandles* now) const {
+bool GdalHandles::IsGone(const GdalHandles* snapshot) const {
     std::lock_guard guard(mutex);
-    return !isThere(now);
+    return !isThere(snapshot);
 }
 
 bool GdalHandles::IsThere() const {
     std::lock_guard guard(mutex);
-    return isTaken || isThere();
+    return isExclusive || isThere();
 }
 
 bool GdalHandles::isWrittenByOthers() const {
@@ -231,7 +231,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     bool isQuiet = !RasterFiles::IsLocal(name);
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
     while (true) {
-        const Content before = contentOf(name);
+        const Content oldContent = contentOf(name);
         GdalErrors errors;
         dataset.reset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
         if (failedReads) {  // GDAL may have missed a mask or a side-car, or rewrite a header that it has read in part
@@ -242,7 +242,7 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
         if (reason) *reason = errors.Text();
         if (dataset || std::chrono::steady_clock::now() > end) break;
         OpenFiles::Get().CloseLeastRecentlyUsed(this);  // the process may have had too many open
-        const bool wasQuiet = std::exchange(isQuiet, before == contentOf(name) && !isWrittenByOthers());
+        const bool wasQuiet = std::exchange(isQuiet, oldContent == contentOf(name) && !isWrittenByOthers());
         if (wasQuiet && isQuiet) break;
         if (!isQuiet) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
@@ -264,10 +264,10 @@ bool GdalHandles::HasIdle(int64_t& last) const {
 }
 
 std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {
-    std::vector<std::unique_ptr<Arrays>> closed;  // destroyed after the lock is released
+    std::vector<std::unique_ptr<Arrays>> closedArrays;  // destroyed after the lock is released
     std::lock_guard guard(mutex);
-    closed.swap(idleArrays);
-    for (const auto& arrays : closed) idle.push_back(std::move(arrays->dataset));
+    closedArrays.swap(idleArrays);
+    for (const auto& arrays : closedArrays) idle.push_back(std::move(arrays->dataset));
     return std::exchange(idle, {});
 }
 
@@ -280,9 +280,9 @@ void GdalHandles::CloseIdle() {
 
 void GdalHandles::Pause(std::chrono::steady_clock::time_point end) {
     std::unique_lock guard(mutex);
-    ++waiting;
+    ++exclusiveWaiters;
     changed.wait_until(guard, end, [&] { return isAtRest(); });
-    --waiting;
+    --exclusiveWaiters;
     if (writer) content = contentOf(name);  // so that the new process notices when the rest is stored
     guard.release();
 }
@@ -293,15 +293,15 @@ void GdalHandles::Resume() {
 }
 
 std::unique_lock<std::mutex> GdalHandles::LockOpenFiles(std::mutex& openFiles) const {
-    const auto rest = [&](int32_t threads) {
+    const auto addBlocked = [&](int32_t threads) {
         std::lock_guard guard(mutex);
-        resting += threads;
+        blockedThreads += threads;
         changed.notify_all();
     };
-    rest(1);
-    std::unique_lock taken(openFiles);
-    rest(-1);
-    return taken;
+    addBlocked(1);
+    std::unique_lock result(openFiles);
+    addBlocked(-1);
+    return result;
 }
 
 // Discards a dataset's blocks in GDAL's cache: dirty ones would be written when it makes room.
@@ -321,8 +321,8 @@ void GdalHandles::ResetAfterFork(std::vector<std::shared_ptr<void>>& inherited) 
     writer.release();
     idle.clear();
     idleArrays.clear();
-    reading = waiting = resting = 0;
-    isTaken = false;
+    readers = exclusiveWaiters = blockedThreads = 0;
+    isExclusive = false;
     Unlock();
     new (&changed) std::condition_variable;
     mutex.unlock();
@@ -336,9 +336,9 @@ bool GdalHandles::HasWriter() const {
 HRESULT GdalHandles::OpenWriter(GDALDatasetUniquePtr& dataset) {
     CloseIdle();
     RETURN_IF_FAILED(Lock());
-    if (const HRESULT taken = RasterFiles::ReplaceLinksWithCopies(name); FAILED(taken)) {
+    if (const HRESULT status = RasterFiles::ReplaceLinksWithCopies(name); FAILED(status)) {
         Unlock();
-        return taken;
+        return status;
     }
     dataset = open(true, nullptr);
     if (dataset) return S_OK;
@@ -353,20 +353,20 @@ void GdalHandles::SetWriter(GDALDatasetUniquePtr dataset) {
 }
 
 void GdalHandles::CloseWriter() {
-    GDALDatasetUniquePtr old;
+    GDALDatasetUniquePtr oldWriter;
     {
         std::lock_guard guard(mutex);
-        old.swap(writer);
+        oldWriter.swap(writer);
     }
-    const GIntBig cached = GDALGetCacheUsed64();
+    const GIntBig cachedBytes = GDALGetCacheUsed64();
     // GDAL flushes a raw file again if a part of it could not be written: during closing, that would be after the file is closed. Only
     // blocks are stored here: pixel-interleaved lines follow once no other thread stores any.
-    if (auto* const raw = dynamic_cast<RawDataset*>(old.get()))
+    if (auto* const raw = dynamic_cast<RawDataset*>(oldWriter.get()))
         for (GDALRasterBand* band : raw->GetBands()) band->GDALRasterBand::FlushCache(false);
-    GdalSideCar::Close(std::move(old));
+    GdalSideCar::Close(std::move(oldWriter));
     // GDAL's cache is free now, but in fragments that the system does not reclaim by itself: memory for the next reads would be added to
     // them. Returning them blocks all threads, so it is not done after each small piece of work.
-    if (cached - GDALGetCacheUsed64() > 64 << 20) malloc_trim(0);
+    if (cachedBytes - GDALGetCacheUsed64() > 64 << 20) malloc_trim(0);
 }
 
 // Other processes: a writer holds an flock on the file.

@@ -32,9 +32,9 @@ public:
     std::string Name() const;
     bool IsReplaced() const;  // another program has replaced it by another file
     // now: another object for the same file, whose remembered state is used to save a disk access.
-    bool IsGone(const GdalHandles* now = nullptr) const;  // replaced or deleted
+    bool IsGone(const GdalHandles* snapshot = nullptr) const;  // replaced or deleted
     bool IsThere() const;  // not replaced or deleted; also true while one thread has exclusive access, and may be replacing it
-    bool IsRewritten(const GdalHandles* now = nullptr) const;  // by others, since it was last opened
+    bool IsRewritten(const GdalHandles* snapshot = nullptr) const;  // by others, since it was last opened
     bool IsWrittenSinceFork() const;  // for a forked process: also true for a file that did not exist then
     bool IsFolder() const { return identity.isFolder; }  // whose files may be rewritten unnoticed
     static constexpr const char* replaced = "another program replaced the file; open it again";
@@ -55,7 +55,7 @@ public:
     HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; releases the own lock
     void RememberIdentity();  // of the file that has this name now, and its state, as this process has left it
     void Rename(const std::string& newName);
-    int64_t CountWritesOfOthers(const GdalHandles* now = nullptr) const;  // also those that new readers do not see yet
+    int64_t CountWritesOfOthers(const GdalHandles* snapshot = nullptr) const;  // also those that new readers do not see yet
 
     // For OpenFiles
     static int64_t Uses();  // of handles, by all files
@@ -85,14 +85,14 @@ private:
     static Identity identityOf(const std::string& name);
     static Content contentOf(const std::string& name);
     bool hasOtherIdentity() const;
-    bool isThere(const GdalHandles* now = nullptr) const;
+    bool isThere(const GdalHandles* snapshot = nullptr) const;
     bool isWrittenByOthers() const;
-    bool isAtRest() const { return isTaken + reading <= resting; }
+    bool isAtRest() const { return isExclusive + readers <= blockedThreads; }
     HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
     // Returns an idle handle, or what `open` returns; null: no handle can be opened, or the caller gets the one for update.
-    template <class Handle> Handle acquire(std::vector<Handle>& idle, std::optional<GuardedFile>& guarded, const auto& open);
-    template <class Handle> void release(std::vector<Handle>& idle, Handle& own, bool isWriter);
+    template <class Handle> Handle acquire(std::vector<Handle>& pool, std::optional<GuardedFile>& guarded, const auto& open);
+    template <class Handle> void release(std::vector<Handle>& pool, Handle& handle, bool isWriter);
 
     mutable std::mutex mutex;  // never held while GDAL works
     mutable std::condition_variable changed;
@@ -100,9 +100,9 @@ private:
     std::vector<std::unique_ptr<Arrays>> idleArrays;
     GDALDatasetUniquePtr writer;
     bool isSpoilt = false;  // a read through the writer has failed: GDAL may have cached zeros instead of pixels
-    int32_t reading = 0, waiting = 0;
-    bool isTaken = false;  // by one thread alone
-    mutable int32_t resting = 0;  // threads with a handle that wait in LockOpenFiles: a fork need not wait for them
+    int32_t readers = 0, exclusiveWaiters = 0;
+    bool isExclusive = false;  // by one thread alone
+    mutable int32_t blockedThreads = 0;  // threads with a handle that wait in LockOpenFiles: a fork need not wait for them
     int64_t lastUse = 0;
 
     std::string name;
@@ -138,12 +138,12 @@ public:
     Reader(const Reader&) = delete;
     Reader& operator=(const Reader&) = delete;
     // Null: the file cannot be opened any more, or a read through its handle for update has failed.
-    GDALDataset* Dataset() const { return !isWriter ? own.get() : handles.isSpoilt ? nullptr : handles.writer.get(); }
+    GDALDataset* Dataset() const { return !isWriter ? handle.get() : handles.isSpoilt ? nullptr : handles.writer.get(); }
     bool IsWriter() const { return isWriter; }
     const FailedReads failedReads;
 private:
     GdalHandles& handles;
-    GDALDatasetUniquePtr own;
+    GDALDatasetUniquePtr handle;
     bool isWriter = false;
     std::optional<GuardedFile> guarded;
 };
@@ -155,13 +155,13 @@ public:
     ~ArrayReader();
     ArrayReader(const ArrayReader&) = delete;
     ArrayReader& operator=(const ArrayReader&) = delete;
-    GDALDataset* Dataset() const { return own ? own->dataset.get() : nullptr; }  // null: the file has no arrays, or was replaced
+    GDALDataset* Dataset() const { return arrays ? arrays->dataset.get() : nullptr; }  // null: the file has no arrays, or was replaced
     GDALMDArray* Array(const std::string& path);
     void Keep() { isKept = true; }  // for the next ArrayReader
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;
-    std::unique_ptr<Arrays> own;
+    std::unique_ptr<Arrays> arrays;
     bool isKept = false;
     const FailedReads failedReads;
 };

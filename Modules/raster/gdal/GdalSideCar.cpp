@@ -36,17 +36,17 @@ struct Band final : GDALPamRasterBand {
         const char* const value = GDALPamRasterBand::GetMetadataItem(name, domain);
         return value || !inFile ? value : inFile->GetMetadataItem(name, domain);
     }
-    double GetNoDataValue(int* has) override {
-        int own = FALSE;
-        const double value = GDALPamRasterBand::GetNoDataValue(&own);
-        if (!own && inFile) return inFile->GetNoDataValue(has);
-        if (has) *has = own;
+    double GetNoDataValue(int* hasNoData) override {
+        int isInSideCar = FALSE;
+        const double value = GDALPamRasterBand::GetNoDataValue(&isInSideCar);
+        if (!isInSideCar && inFile) return inFile->GetNoDataValue(hasNoData);
+        if (hasNoData) *hasNoData = isInSideCar;
         return value;
     }
     CPLErr GetDefaultHistogram(double* low, double* high, int* count, GUIntBig** bins, int force, GDALProgressFunc progress,
                                void* data) override {
-        const CPLErr own = GDALPamRasterBand::GetDefaultHistogram(low, high, count, bins, FALSE, nullptr, nullptr);
-        return own == CE_None || !inFile ? own : inFile->GetDefaultHistogram(low, high, count, bins, force, progress, data);
+        const CPLErr status = GDALPamRasterBand::GetDefaultHistogram(low, high, count, bins, FALSE, nullptr, nullptr);
+        return status == CE_None || !inFile ? status : inFile->GetDefaultHistogram(low, high, count, bins, force, progress, data);
     }
 
     // Copies name, unit, scale and offset: if a band has an entry in the side-car without these, GDAL treats it as having none.
@@ -61,7 +61,7 @@ struct Band final : GDALPamRasterBand {
     }
 };
 
-bool isWhole(const std::string& path) {
+bool isCompleteXml(const std::string& path) {
     const QuietGdal quiet;
     CPLXMLNode* document = CPLParseXMLFile(path.c_str());
     CPLDestroyXMLNode(document);
@@ -74,16 +74,16 @@ void setSideCarFile(GDALDatasetPamInfo& info, const std::string& file) {
     info.pszPamFilename = CPLStrdup(file.c_str());
 }
 
-bool canBeMade(const std::string& path) { return std::ofstream(path) && unlink(path.c_str()) == 0; }
+bool canCreate(const std::string& path) { return std::ofstream(path) && unlink(path.c_str()) == 0; }
 
 // Without a new file, nothing is left to be stored, and the old one is deleted, unless it is unreadable.
-HRESULT replaceSideCar(const std::string& fresh, const std::string& old) {
-    if (!RasterFiles::Exists(fresh))
-        return (access(old.c_str(), R_OK) == 0 && unlink(old.c_str()) == 0) || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
-    const bool isFull = !isWhole(fresh);
-    if (!isFull && RenameOver(fresh, old)) return S_OK;
-    VSIUnlink(fresh.c_str());
-    return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+HRESULT replaceSideCar(const std::string& newFile, const std::string& oldFile) {
+    if (!RasterFiles::Exists(newFile))
+        return (access(oldFile.c_str(), R_OK) == 0 && unlink(oldFile.c_str()) == 0) || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
+    const bool isDiskFull = !isCompleteXml(newFile);
+    if (!isDiskFull && RenameOver(newFile, oldFile)) return S_OK;
+    VSIUnlink(newFile.c_str());
+    return isDiskFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
 }
 
 // Whether GDAL reads the whole side-car of a dataset: not for virtual rasters, Zarr and a few other formats.
@@ -124,10 +124,10 @@ CPLErr add(const std::vector<MissingItems>& missing, GDALDataset& copy) {
 // Metadata items of the dataset are read from the side-car, then from the file; those of the bands were copied into the bands.
 class SideCarOverlay final : public GDALProxyDataset {
 public:
-    const GdalSideCar::Location place;
+    const GdalSideCar::Location location;
 
-    SideCarOverlay(GDALDataset* file, std::unique_ptr<GdalSideCar> beside, const GdalSideCar::Location& place)
-        : place(place), file(file), beside(std::move(beside)) {
+    SideCarOverlay(GDALDataset* file, std::unique_ptr<GdalSideCar> sideCar, const GdalSideCar::Location& location)
+        : location(location), file(file), sideCar(std::move(sideCar)) {
         nRasterXSize = file->GetRasterXSize();
         nRasterYSize = file->GetRasterYSize();
         eAccess = file->GetAccess();
@@ -139,15 +139,15 @@ public:
     ~SideCarOverlay() override { nBands = 0; }  // they belong to the file
 
     char** GetMetadataDomainList() override {
-        const CPLStringList own(beside->GetMetadataDomainList());
-        return CSLMerge(file->GetMetadataDomainList(), own.List());
+        const CPLStringList sideCarDomains(sideCar->GetMetadataDomainList());
+        return CSLMerge(file->GetMetadataDomainList(), sideCarDomains.List());
     }
     GdalItems GetMetadata(const char* domain) override {
-        const GdalItems items = beside->GetMetadata(domain);
+        const GdalItems items = sideCar->GetMetadata(domain);
         return items && *items ? items : file->GetMetadata(domain);
     }
     const char* GetMetadataItem(const char* name, const char* domain) override {
-        const char* const value = beside->GetMetadataItem(name, domain);
+        const char* const value = sideCar->GetMetadataItem(name, domain);
         return value ? value : file->GetMetadataItem(name, domain);
     }
 
@@ -156,33 +156,33 @@ protected:
 
 private:
     const GDALDatasetUniquePtr file;
-    const std::unique_ptr<GdalSideCar> beside;
+    const std::unique_ptr<GdalSideCar> sideCar;
 };
 
 }
 
 GdalSideCar::Location GdalSideCar::LocationOf(GDALDataset& dataset, const std::string& file) {
-    if (const auto* shown = dynamic_cast<SideCarOverlay*>(&dataset)) return shown->place;
+    if (const auto* overlay = dynamic_cast<SideCarOverlay*>(&dataset)) return overlay->location;
     // GDAL 3.10 stores a side-car for each view of a Zarr array, among its tiles.
-    auto* own = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
-    const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
+    auto* pamDataset = isOfDriver(dataset, "Zarr") ? nullptr : dynamic_cast<GDALPamDataset*>(&dataset);
+    const GDALDatasetPamInfo* info = pamDataset ? pamDataset->GetPamInfo() : nullptr;
     const bool isOfGeoPackage = info && STARTS_WITH_CI(file.c_str(), "GPKG:");  // which specifies its file, but not the raster
     if (isOfGeoPackage) return {info->osPhysicalFilename + ".aux.xml", file.substr(file.rfind(':') + 1)};
     return {info && info->pszPamFilename ? info->pszPamFilename : file + ".aux.xml", info ? std::string(info->osSubdatasetName) : ""};
 }
 
-bool GdalSideCar::CanHaveSideCar(const std::string& raster, const Location& place) {
+bool GdalSideCar::CanHaveSideCar(const std::string& raster, const Location& location) {
     for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
         if (STARTS_WITH_CI(raster.c_str(), archive)) return false;
     if (!RasterFiles::IsLocal(raster)) return true;
-    if (!RasterFiles::IsLocal(place.file)) return false;  // some drivers open archives by themselves
+    if (!RasterFiles::IsLocal(location.file)) return false;  // some drivers open archives by themselves
     // An image inside a file shares that file's side-car; a page of a TIFF, or an XML description that joins images, has none.
-    return RasterFiles::Exists(raster) || RasterFiles::Exists(place.file.substr(0, place.file.rfind(".aux.xml")));
+    return RasterFiles::Exists(raster) || RasterFiles::Exists(location.file.substr(0, location.file.rfind(".aux.xml")));
 }
 
 // Shared by the threads of this process that store something in one folder
 struct GdalSideCar::Lock::Folder {
-    std::recursive_mutex turn;
+    std::recursive_mutex threadLock;
     int holds = 0;  // of the thread whose turn it is
     std::chrono::steady_clock::time_point lastHeld, lastLeft;  // left: to other processes
 
@@ -196,9 +196,9 @@ std::shared_ptr<GdalSideCar::Lock::Folder> GdalSideCar::Lock::Folder::At(const s
     if (stat(path.c_str(), &status) != 0) return std::make_shared<Folder>();  // of a server, or in memory
     std::lock_guard guard(mutex);
     std::erase_if(folders, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<Folder>& known = folders[{getpid(), status.st_dev, status.st_ino}];  // after a fork, inherited locks are never released
-    std::shared_ptr<Folder> folder = known.lock();
-    if (!folder) known = folder = std::make_shared<Folder>();
+    std::weak_ptr<Folder>& entry = folders[{getpid(), status.st_dev, status.st_ino}];  // after a fork, inherited locks are never released
+    std::shared_ptr<Folder> folder = entry.lock();
+    if (!folder) entry = folder = std::make_shared<Folder>();
     return folder;
 }
 
@@ -210,16 +210,16 @@ GdalSideCar::Lock::Lock(const std::string& sideCar) {
     std::error_code ignored;
     const std::string path = std::filesystem::absolute(sideCar, ignored).parent_path();
     folder = Folder::At(path);
-    turn = std::unique_lock(folder->turn);
+    threadLock = std::unique_lock(folder->threadLock);
     const bool hasQueue = folder->lastHeld > begin;
     if (hasQueue && steady_clock::now() - folder->lastLeft > milliseconds(50)) {  // other processes try once a millisecond, as below
         std::this_thread::sleep_for(milliseconds(2));
         folder->lastLeft = steady_clock::now();
     }
-    if (folder->holds == 0) others = FileLock(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const auto take = [&] { return isHeld = others < 0 || TakeLock(others, LOCK_EX | LOCK_NB); };
+    if (folder->holds == 0) processLock = FileLock(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const auto tryLock = [&] { return isHeld = processLock < 0 || TakeLock(processLock, LOCK_EX | LOCK_NB); };
     const auto end = std::max(begin, folder->lastHeld) + seconds(3);
-    while (!take() && steady_clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
+    while (!tryLock() && steady_clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
     folder->holds += isHeld;
 }
 
@@ -229,40 +229,40 @@ GdalSideCar::Lock::~Lock() {
     folder->lastHeld = std::chrono::steady_clock::now();
 }
 
-GdalSideCar::GdalSideCar(const Location& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
-    : place(place), file(file) {
+GdalSideCar::GdalSideCar(const Location& location, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
+    : location(location), file(file) {
     nRasterXSize = columns;
     nRasterYSize = rows;
     for (int i = 1; i <= bands; ++i) SetBand(i, new Band(this, i, type, file ? file->GetRasterBand(i) : nullptr));
     PamInitialize();
-    psPam->pszPamFilename = CPLStrdup(place.file.c_str());
-    if (!place.part.empty()) SetSubdatasetName(place.part.c_str());
+    psPam->pszPamFilename = CPLStrdup(location.file.c_str());
+    if (!location.part.empty()) SetSubdatasetName(location.part.c_str());
     if (file) SetDescription(file->GetDescription());  // by which GDAL finds "a.aux" of older programs while there is no .aux.xml
 }
 
 const char* GdalSideCar::GetMetadataItem(const char* name, const char* domain) {
-    const char* const own = GDALPamDataset::GetMetadataItem(name, domain);
-    return own || !file ? own : file->GetMetadataItem(name, domain);
+    const char* const value = GDALPamDataset::GetMetadataItem(name, domain);
+    return value || !file ? value : file->GetMetadataItem(name, domain);
 }
 
 GdalSideCar::~GdalSideCar() { nPamFlags &= ~GPF_DIRTY; }  // stored by Change, or not at all
 
 // Keeps the entries of single images in the file: GDAL loses them when it writes those of the whole file.
-CPLErr GdalSideCar::keepParts(const std::string& fresh) const {
+CPLErr GdalSideCar::keepParts(const std::string& newFile) const {
     const QuietGdal quiet;
-    const CPLXMLTreeCloser old(CPLParseXMLFile(place.file.c_str()));
-    CPLXMLNode* const before = old ? CPLGetXMLNode(old.get(), "=PAMDataset") : nullptr;
-    if (!before || !CPLGetXMLNode(before, "Subdataset")) return CE_None;
-    CPLXMLTreeCloser made(CPLParseXMLFile(fresh.c_str()));
-    if (!made) made.reset(CPLCreateXMLNode(nullptr, CXT_Element, "PAMDataset"));
-    CPLXMLNode* const root = CPLGetXMLNode(made.get(), "=PAMDataset");
-    for (const CPLXMLNode* child = before->psChild; root && child; child = child->psNext) {
+    const CPLXMLTreeCloser oldDocument(CPLParseXMLFile(location.file.c_str()));
+    CPLXMLNode* const oldRoot = oldDocument ? CPLGetXMLNode(oldDocument.get(), "=PAMDataset") : nullptr;
+    if (!oldRoot || !CPLGetXMLNode(oldRoot, "Subdataset")) return CE_None;
+    CPLXMLTreeCloser newDocument(CPLParseXMLFile(newFile.c_str()));
+    if (!newDocument) newDocument.reset(CPLCreateXMLNode(nullptr, CXT_Element, "PAMDataset"));
+    CPLXMLNode* const newRoot = CPLGetXMLNode(newDocument.get(), "=PAMDataset");
+    for (const CPLXMLNode* child = oldRoot->psChild; newRoot && child; child = child->psNext) {
         if (child->eType != CXT_Element || !EQUAL(child->pszValue, "Subdataset")) continue;
-        CPLXMLNode alone = *child;
-        alone.psNext = nullptr;
-        CPLAddXMLChild(root, CPLCloneXMLTree(&alone));
+        CPLXMLNode part = *child;
+        part.psNext = nullptr;
+        CPLAddXMLChild(newRoot, CPLCloneXMLTree(&part));
     }
-    return root && CPLSerializeXMLTreeToFile(made.get(), fresh.c_str()) ? CE_None : CE_Failure;
+    return newRoot && CPLSerializeXMLTreeToFile(newDocument.get(), newFile.c_str()) ? CE_None : CE_Failure;
 }
 
 HRESULT GdalSideCar::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
@@ -274,8 +274,8 @@ HRESULT GdalSideCar::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
 }
 
 HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
-    const std::string &target = place.file, fresh = target + ".new";
-    VSIUnlink(fresh.c_str());  // a link there would be followed
+    const std::string &target = location.file, newFile = target + ".new";
+    VSIUnlink(newFile.c_str());  // a link there would be followed
     GdalErrors errors;
     const FailedReads failedReads;  // what could not be read would be missing from the new file
     VSIStatBufL status;
@@ -285,36 +285,36 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None || failedReads) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
-    CreateWithPermissionsOf(fresh, target);
-    setSideCarFile(*psPam, fresh);
-    const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL adds a part to the others
-    CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
-    if (saved == CE_None && place.part.empty()) saved = keepParts(fresh);
-    if (saved != CE_None || failedReads) {
-        const bool isCut = VSIStatL(fresh.c_str(), &status) == 0;
-        VSIUnlink(fresh.c_str());
-        return failedReads ? E_FAIL : isCut ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+    CreateWithPermissionsOf(newFile, target);
+    setSideCarFile(*psPam, newFile);
+    const bool hasOthers = !location.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL adds a part to the others
+    CPLErr saveStatus = hasOthers && CPLCopyFile(newFile.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
+    if (saveStatus == CE_None && location.part.empty()) saveStatus = keepParts(newFile);
+    if (saveStatus != CE_None || failedReads) {
+        const bool isIncomplete = VSIStatL(newFile.c_str(), &status) == 0;
+        VSIUnlink(newFile.c_str());
+        return failedReads ? E_FAIL : isIncomplete ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
     }
-    return replaceSideCar(fresh, target);
+    return replaceSideCar(newFile, target);
 }
 
 void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
-    auto* const own = dynamic_cast<GDALPamDataset*>(dataset.get());
-    GDALDatasetPamInfo* const info = own ? own->GetPamInfo() : nullptr;
+    auto* const pamDataset = dynamic_cast<GDALPamDataset*>(dataset.get());
+    GDALDatasetPamInfo* const info = pamDataset ? pamDataset->GetPamInfo() : nullptr;
     if (!info) return;
     const std::string file = dataset->GetDescription();
     const auto [target, part] = LocationOf(*dataset, file);
-    const std::string fresh = RasterFiles::UnfinishedName(target), folder = target.substr(0, target.rfind('/') + 1);
+    const std::string newFile = RasterFiles::UnfinishedName(target), folder = target.substr(0, target.rfind('/') + 1);
     if (!RasterFiles::IsLocal(target) || !part.empty() || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0) return;
-    VSIUnlink(fresh.c_str());  // a link there would be followed
-    setSideCarFile(*info, fresh);
-    const bool isChanged = own->GetPamFlags() & GPF_DIRTY;
+    VSIUnlink(newFile.c_str());  // a link there would be followed
+    setSideCarFile(*info, newFile);
+    const bool isChanged = pamDataset->GetPamFlags() & GPF_DIRTY;
     dataset.reset();
-    const bool isMade = RasterFiles::Exists(fresh);
-    if (!RasterFiles::Exists(file)) VSIUnlink(fresh.c_str());  // of a temporary one, which was deleted once it was created
-    else if (isMade || isChanged) {
-        const bool isMeant = isMade || canBeMade(fresh);  // GDAL only warns when it cannot make one
-        if (!isMeant || FAILED(replaceSideCar(fresh, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
+    const bool isWritten = RasterFiles::Exists(newFile);
+    if (!RasterFiles::Exists(file)) VSIUnlink(newFile.c_str());  // of a temporary one, which was deleted once it was created
+    else if (isWritten || isChanged) {
+        const bool isMeant = isWritten || canCreate(newFile);  // GDAL only warns when it cannot make one
+        if (!isMeant || FAILED(replaceSideCar(newFile, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
     }
 }
 
@@ -327,23 +327,23 @@ HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::stri
         return GdalSideCar(LocationOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(work);
     }
     const GdalErrors errors;
-    const CPLErr done = work(*dataset);
+    const CPLErr status = work(*dataset);
     dataset.reset();  // writes the .aux.xml
     if (errors.Any()) return errors.WriteResult(raster);
-    return done != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;
+    return status != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;
 }
 
 HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData) {
-    const GDALDatasetUniquePtr made(GDALDataset::Open(copy.c_str(), GDAL_OF_RASTER));
-    if (!made) return RASTER_E_OPEN;
-    const std::vector<MissingItems> missing = findMissing(source, *made);
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(copy.c_str(), GDAL_OF_RASTER));
+    if (!dataset) return RASTER_E_OPEN;
+    const std::vector<MissingItems> missing = findMissing(source, *dataset);
     if (missing.empty()) return S_OK;
-    const int bands = made->GetRasterCount();
-    GdalSideCar sideCar(LocationOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, typeOf(*made));
-    return sideCar.Change([&](GDALDataset& beside) {
-        const CPLErr added = add(missing, beside);
-        for (int i = 1; losesNoData && i <= bands; ++i) beside.GetRasterBand(i)->SetMetadataItem("NoData", nullptr, ownDomain);
-        return added;
+    const int bands = dataset->GetRasterCount();
+    GdalSideCar sideCar(LocationOf(*dataset, copy), dataset->GetRasterXSize(), dataset->GetRasterYSize(), bands, typeOf(*dataset));
+    return sideCar.Change([&](GDALDataset& content) {
+        const CPLErr status = add(missing, content);
+        for (int i = 1; losesNoData && i <= bands; ++i) content.GetRasterBand(i)->SetMetadataItem("NoData", nullptr, ownDomain);
+        return status;
     });
 }
 
@@ -352,14 +352,14 @@ bool GdalSideCar::CompleteStage(GDALDataset& source, GDALDataset& stage) { retur
 GDALDataset* GdalSideCar::WithSideCar(GDALDataset* dataset, const std::string& file) {
     VSIStatBufL status;
     if (!dataset || readsWholeSideCar(*dataset)) return dataset;
-    const Location place = LocationOf(*dataset, file);
-    if (VSIStatL(place.file.c_str(), &status) != 0) return dataset;
+    const Location location = LocationOf(*dataset, file);
+    if (VSIStatL(location.file.c_str(), &status) != 0) return dataset;
     const QuietGdal quiet;
     const int bands = dataset->GetRasterCount();
-    auto beside = std::make_unique<GdalSideCar>(place, dataset->GetRasterXSize(), dataset->GetRasterYSize(), bands, GDT_Byte);
-    beside->TryLoadXML();
+    auto sideCar = std::make_unique<GdalSideCar>(location, dataset->GetRasterXSize(), dataset->GetRasterYSize(), bands, GDT_Byte);
+    sideCar->TryLoadXML();
     for (int i = 1; i <= bands; ++i) {
-        GDALRasterBand &from = *beside->GetRasterBand(i), &to = *dataset->GetRasterBand(i);
+        GDALRasterBand &from = *sideCar->GetRasterBand(i), &to = *dataset->GetRasterBand(i);
         double low = 0, high = 0;
         int count = 0;
         GUIntBig* bins = nullptr;
@@ -378,7 +378,7 @@ GDALDataset* GdalSideCar::WithSideCar(GDALDataset* dataset, const std::string& f
                 CPLFree(name);
             }
     }
-    return new SideCarOverlay(dataset, std::move(beside), place);
+    return new SideCarOverlay(dataset, std::move(sideCar), location);
 }
 
 }

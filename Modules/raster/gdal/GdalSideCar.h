@@ -17,7 +17,7 @@ public:
     struct Location { std::string file, part; };
     static Location LocationOf(GDALDataset& dataset, const std::string& file);
     // false in users' archives, and for images that cannot have one
-    static bool CanHaveSideCar(const std::string& raster, const Location& place);
+    static bool CanHaveSideCar(const std::string& raster, const Location& location);
 
     // Prevents other threads and processes from changing the side-cars of its folder. Threads take turns; the constructor waits at most
     // three seconds for other processes: check IsHeld. A thread that holds the lock may take it again.
@@ -31,13 +31,13 @@ public:
     private:
         struct Folder;
         std::shared_ptr<Folder> folder;
-        std::unique_lock<std::recursive_mutex> turn;
-        FileLock others;
+        std::unique_lock<std::recursive_mutex> threadLock;
+        FileLock processLock;
         bool isHeld = false;
     };
 
     // file: the raster itself, which provides what is not in the side-car
-    GdalSideCar(const Location& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
+    GdalSideCar(const Location& location, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
     ~GdalSideCar() override;
 
     const char* GetMetadataItem(const char* name, const char* domain) override;
@@ -57,8 +57,8 @@ public:
     static constexpr const char* histogramItem = "Histogram";  // of a band that WithSideCar returns: its limits, then the counts
 
 private:
-    CPLErr keepParts(const std::string& fresh) const;
-    const Location place;
+    CPLErr keepParts(const std::string& newFile) const;
+    const Location location;
     GDALDataset* const file;
 };
 

@@ -34,9 +34,9 @@ protected:
 
 // An open file: a raw or a smart pointer.
 using OpenedFile = decltype(std::declval<VSIFilesystemHandler&>().Open("", "", false, nullptr));
-template <class File> VSIVirtualHandle* releaseHandle(File& opened) {
-    if constexpr (std::is_pointer_v<File>) return opened;
-    else return opened.release();
+template <class File> VSIVirtualHandle* releaseHandle(File& file) {
+    if constexpr (std::is_pointer_v<File>) return file;
+    else return file.release();
 }
 template <class File> int errorOf(File& file) {
     if constexpr (requires { file.Error(); }) return file.Error();
@@ -65,14 +65,14 @@ template struct FileSystems<&VSIFileManager::Get, &VSIFileManager::m_poDefaultHa
 template <class> struct RenamingFileSystem;
 template <class... Progress>
 struct RenamingFileSystem<int (VSIFilesystemHandler::*)(const char*, const char*, Progress...)> : VSIFilesystemHandler {
-    explicit RenamingFileSystem(const FileSystem& own) : own(own) {}
-    int Rename(const char* from, const char* to, Progress... progress) override { return own->Rename(from, to, progress...); }
-    const FileSystem own;
+    explicit RenamingFileSystem(const FileSystem& base) : base(base) {}
+    int Rename(const char* from, const char* to, Progress... progress) override { return base->Rename(from, to, progress...); }
+    const FileSystem base;
 };
 struct ForwardingFileSystem : RenamingFileSystem<decltype(&VSIFilesystemHandler::Rename)> {
     using RenamingFileSystem::RenamingFileSystem;
-    bool IsLocal(const char* path) { return own->IsLocal(path); }
-    bool IsLocal(const char* path) const { return own->IsLocal(path); }
+    bool IsLocal(const char* path) { return base->IsLocal(path); }
+    bool IsLocal(const char* path) const { return base->IsLocal(path); }
     char** ReadDir(const char* folder) { return ReadDirEx(folder, 0); }
 };
 

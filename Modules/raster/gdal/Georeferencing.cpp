@@ -67,18 +67,18 @@ void joinLongitudes(std::vector<WKSPoint>& ground, ISpatialReference* reference)
     WKSEnvelope world;
     const auto horizon = query<IGeographicHorizon>(reference);
     if (!horizon || FAILED(horizon->QueryHorizon(&world))) return;
-    const double turn = world.xmax - world.xmin;
+    const double fullCircle = world.xmax - world.xmin;
     const auto [south, north] = std::ranges::minmax(ground, {}, &WKSPoint::y);
     std::vector<double> longitudes;
     for (const WKSPoint& point : ground)
         if (std::isfinite(point.x)) longitudes.push_back(point.x);
     std::ranges::sort(longitudes);
     const auto leap = std::ranges::adjacent_find(longitudes, [&](double west, double east) {
-        return east - west > turn / 2 && east - west < turn;
+        return east - west > fullCircle / 2 && east - west < fullCircle;
     });
-    if (leap == longitudes.end() || north.y - south.y >= turn / 4) return;
+    if (leap == longitudes.end() || north.y - south.y >= fullCircle / 4) return;
     for (WKSPoint& point : ground)
-        if (point.x <= *leap) point.x += turn;
+        if (point.x <= *leap) point.x += fullCircle;
 }
 
 // Whether each of 5 by 5 fields of the image contains a point. Otherwise a third-order polynomial diverges between them.
@@ -98,13 +98,13 @@ bool areSpreadOut(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
 // curvature.
 bool determineQuadratic(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
     SvdMatrix terms(int32_t(image.size()), 6), left, right;
-    std::vector<double> sizes;
+    std::vector<double> singularValues;
     for (int32_t row = 0; const WKSPoint& point : image) {
         const double x = (2 * point.x - grid.xmin - grid.xmax) / (grid.xmax - grid.xmin),
                      y = (2 * point.y - grid.ymin - grid.ymax) / (grid.ymax - grid.ymin);
         terms.SetRow(row++, {1, x, y, x * x, x * y, y * y});
     }
-    return Svd().Decompose(terms, left, sizes, right, true) && sizes.back() > 0.1;
+    return Svd().Decompose(terms, left, singularValues, right, true) && singularValues.back() > 0.1;
 }
 
 HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr<IGeodataXform>& xform) {
@@ -127,9 +127,9 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     const int32_t order = areSpreadOut(image, grid) ? 3 : determineQuadratic(image, grid) ? 2 : 1;
     RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
     RETURN_IF_FAILED(polynomial->PassThroughControlPoints());
-    WKSPoint there = image[0];  // forward and back: fails if all points coincide or lie on a line
-    RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &there));
-    RETURN_IF_FAILED(polynomial->Transform(norvTransformReverse, 1, &there));
+    WKSPoint testPoint = image[0];  // forward and back: fails if all points coincide or lie on a line
+    RETURN_IF_FAILED(polynomial->Transform(norvTransformForward, 1, &testPoint));
+    RETURN_IF_FAILED(polynomial->Transform(norvTransformReverse, 1, &testPoint));
     xform = ComPtr<IGeodataXform>(polynomial);
     return S_OK;
 }
@@ -150,25 +150,25 @@ HRESULT rationalPolynomials(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) 
 }
 
 // The position of pixels in the input coordinates of a transform.
-struct PixelPlaces {
+struct PixelPositions {
     const WKSEnvelope native;
     const double cellWidth, cellHeight;
 
-    PixelPlaces(GDALDataset& dataset, const WKSEnvelope& native)
+    PixelPositions(GDALDataset& dataset, const WKSEnvelope& native)
         : native(native),
           cellWidth((native.xmax - native.xmin) / dataset.GetRasterXSize()),
           cellHeight((native.ymax - native.ymin) / dataset.GetRasterYSize()) {}
 
     void plainGeoTransform(GDALDataset& dataset, double* geo) const {
         const WKSEnvelope grid = pixelGrid(dataset);
-        const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
-        const double placed[6] = {native.xmin, cellWidth, 0, native.ymax, 0, -cellHeight};
-        std::copy_n(plain ? noGeoTransform : placed, 6, geo);
+        const bool isPlain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
+        const double nativeGeo[6] = {native.xmin, cellWidth, 0, native.ymax, 0, -cellHeight};
+        std::copy_n(isPlain ? noGeoTransform : nativeGeo, 6, geo);
     }
 };
 
 // A transform of first order without control points is a geotransform, which every program reads.
-bool affineOf(IGeodataXform* xform, const PixelPlaces& places, double* geo) {
+bool affineOf(IGeodataXform* xform, const PixelPositions& positions, double* geo) {
     ComPtr<ITransformation> inner;
     if (const auto holder = query<ITransformationXform>(xform)) holder->get_Transformation(&inner);
     const auto polynomial = inner ? query<IPolynomialXform>(inner) : query<IPolynomialXform>(xform);
@@ -181,16 +181,16 @@ bool affineOf(IGeodataXform* xform, const PixelPlaces& places, double* geo) {
     if (SafeArrayAccessData(coefficients.Array(), &data) < 0) return false;
     const double* const terms = static_cast<const double*>(data);
     for (int axis = 0; axis < 2; ++axis) {
-        const double* const own = terms + 3 * axis;
-        geo[3 * axis] = own[0] + own[1] * places.native.xmin + own[2] * places.native.ymax;
-        geo[3 * axis + 1] = own[1] * places.cellWidth;
-        geo[3 * axis + 2] = -own[2] * places.cellHeight;
+        const double* const axisTerms = terms + 3 * axis;
+        geo[3 * axis] = axisTerms[0] + axisTerms[1] * positions.native.xmin + axisTerms[2] * positions.native.ymax;
+        geo[3 * axis + 1] = axisTerms[1] * positions.cellWidth;
+        geo[3 * axis + 2] = -axisTerms[2] * positions.cellHeight;
     }
     SafeArrayUnaccessData(coefficients.Array());
     return true;
 }
 
-bool putControlPoints(GDALDataset& dataset, IGeodataXform* xform, const PixelPlaces& places, const OGRSpatialReference* reference) {
+bool putControlPoints(GDALDataset& dataset, IGeodataXform* xform, const PixelPositions& positions, const OGRSpatialReference* reference) {
     ComPtr<IPointCollection> source, target;
     if (const auto polynomial = query<IPolynomialXform>(xform)) polynomial->get_ControlPoints(&source, &target);
     else if (const auto projective = query<IProjectiveXform>(xform)) projective->get_ControlPoints(&source, &target);
@@ -202,18 +202,18 @@ bool putControlPoints(GDALDataset& dataset, IGeodataXform* xform, const PixelPla
         WKSPoint from{}, to{};
         source->QueryPoints(i, 1, &from);
         target->QueryPoints(i, 1, &to);
-        points[size_t(i)].dfGCPPixel = (from.x - places.native.xmin) / places.cellWidth;
-        points[size_t(i)].dfGCPLine = (places.native.ymax - from.y) / places.cellHeight;
+        points[size_t(i)].dfGCPPixel = (from.x - positions.native.xmin) / positions.cellWidth;
+        points[size_t(i)].dfGCPLine = (positions.native.ymax - from.y) / positions.cellHeight;
         points[size_t(i)].dfGCPX = to.x;
         points[size_t(i)].dfGCPY = to.y;
     }
     const QuietGdal quiet;  // a format without control points keeps the transform all the same
-    const bool stored = dataset.SetGCPs(count, points.data(), reference) == CE_None;
+    const bool isStored = dataset.SetGCPs(count, points.data(), reference) == CE_None;
     GDALDeinitGCPs(count, points.data());
-    return stored;
+    return isStored;
 }
 
-bool putRationalPolynomials(GDALDataset& dataset, IGeodataXform* xform, const PixelPlaces& places) {
+bool putRationalPolynomials(GDALDataset& dataset, IGeodataXform* xform, const PixelPositions& positions) {
     static constexpr const char* names[] = {"LINE_OFF",       "SAMP_OFF",       "LAT_OFF",        "LONG_OFF",   "HEIGHT_OFF",
                                             "LINE_SCALE",     "SAMP_SCALE",     "LAT_SCALE",      "LONG_SCALE", "HEIGHT_SCALE",
                                             "LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"};
@@ -221,10 +221,10 @@ bool putRationalPolynomials(GDALDataset& dataset, IGeodataXform* xform, const Pi
     Variant coefficients;
     std::vector<double> values;
     if (!model || model->get_Coefficients(coefficients.Out()) != S_OK || !numbersOf(coefficients, values)) return false;
-    values[0] = (values[0] + places.native.ymax) / places.cellHeight - 0.5;  // from the centre of the first pixel
-    values[1] = (values[1] - places.native.xmin) / places.cellWidth - 0.5;
-    values[5] /= places.cellHeight;
-    values[6] /= places.cellWidth;
+    values[0] = (values[0] + positions.native.ymax) / positions.cellHeight - 0.5;  // from the centre of the first pixel
+    values[1] = (values[1] - positions.native.xmin) / positions.cellWidth - 0.5;
+    values[5] /= positions.cellHeight;
+    values[6] /= positions.cellWidth;
     std::string texts[std::size(names)];
     for (size_t i = 0; i < values.size(); ++i) texts[i < 10 ? i : 10 + (i - 10) / 20] += CPLSPrintf(i < 10 ? "%.15g" : "%.15g ", values[i]);
     CPLStringList items;
@@ -253,12 +253,12 @@ bool hasRpcFile(GDALDataset& dataset) {
 
 bool isLatitudeUnit(const char* unit) {
     const char* const units[] = {"degrees_north", "degree_north", "degrees_N", "degree_N", "degreesN", "degreeN"};
-    return std::ranges::any_of(units, [&](const char* known) { return EQUAL(unit, known); });
+    return std::ranges::any_of(units, [&](const char* name) { return EQUAL(unit, name); });
 }
 
 bool isLongitudeUnit(const char* unit) {
     const char* const units[] = {"degrees_east", "degree_east", "degrees_E", "degree_E", "degreesE", "degreeE"};
-    return std::ranges::any_of(units, [&](const char* known) { return EQUAL(unit, known); });
+    return std::ranges::any_of(units, [&](const char* name) { return EQUAL(unit, name); });
 }
 
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference) {
@@ -277,9 +277,9 @@ ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference) {
 std::string textOf(ISpatialReference* reference) {
     BString text;
     int32_t bytes = 0;
-    const auto exporting = query<ISpatialReferenceExport>(reference);
-    if (!exporting || query<IUnknownSpatialReference>(reference)) return {};
-    exporting->Export(&text, &bytes);
+    const auto exporter = query<ISpatialReferenceExport>(reference);
+    if (!exporter || query<IUnknownSpatialReference>(reference)) return {};
+    exporter->Export(&text, &bytes);
     return String(text).ToUtf8();
 }
 
@@ -306,16 +306,16 @@ static bool preservesReference(const std::string& driver, const std::string& tex
 bool changesReference(const std::string& driver, const std::string& text) {
     if (text.empty() || !traitsOf(driver).changesReferences) return false;
     static std::mutex& mutex = *new std::mutex;
-    static auto& known = *new std::map<std::string, bool>;  // the test takes as long as saving a small file
+    static auto& results = *new std::map<std::string, bool>;  // the test takes as long as saving a small file
     const std::string key = driver + text;
     {
         std::lock_guard guard(mutex);
-        if (const auto place = known.find(key); place != known.end()) return place->second;
+        if (const auto found = results.find(key); found != results.end()) return found->second;
     }
     const bool isChanged = !preservesReference(driver, text);
     std::lock_guard guard(mutex);
-    if (known.size() > 1000) known.clear();
-    return known[key] = isChanged;
+    if (results.size() > 1000) results.clear();
+    return results[key] = isChanged;
 }
 
 namespace {
@@ -336,26 +336,26 @@ bool isInDegrees(GDALDataset& dataset) {
 // folder share one.
 ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
     static std::mutex& mutex = *new std::mutex;
-    static auto& known = *new std::map<std::string, ComPtr<ISpatialReference>>;
+    static auto& references = *new std::map<std::string, ComPtr<ISpatialReference>>;
     const char* const path = dataset.GetDescription();
     const bool isPlain = isOfDriver(dataset, "GTiff") && path[0] == '/' && !STARTS_WITH(path, "/vsi")
                          && dataset.GetAccess() == GA_ReadOnly;
     VSIStatBufL status;  // a side-car may name another one
     const std::string keys = isPlain && VSIStatL((std::string(path) + ".aux.xml").c_str(), &status) != 0 ? readGeoKeys(path) : "";
     if (keys.empty()) return referenceOf(isInDegrees(dataset) ? OGRSpatialReference::GetWGS84SRS() : dataset.GetSpatialRef());
-    ComPtr<ISpatialReference> found, copy;
+    ComPtr<ISpatialReference> sharedReference, copy;
     {
         std::lock_guard guard(mutex);
-        if (const auto place = known.find(keys); place != known.end()) found = place->second;
+        if (const auto entry = references.find(keys); entry != references.end()) sharedReference = entry->second;
     }
-    if (!found) {
-        found = referenceOf(dataset.GetSpatialRef());
-        if (query<IUnknownSpatialReference>(found)) return found;  // perhaps memory has run out
+    if (!sharedReference) {
+        sharedReference = referenceOf(dataset.GetSpatialRef());
+        if (query<IUnknownSpatialReference>(sharedReference)) return sharedReference;  // perhaps memory has run out
         std::lock_guard guard(mutex);
-        if (known.size() > 1000) known.clear();
-        known[keys] = found;
+        if (references.size() > 1000) references.clear();
+        references[keys] = sharedReference;
     }
-    CloneAs(found.get(), &copy);  // a caller may change its own
+    CloneAs(sharedReference.get(), &copy);  // a caller may change its own
     return copy ? copy : referenceOf(dataset.GetSpatialRef());
 }
 
@@ -367,16 +367,16 @@ GDALPamDataset* sideCarInPlaceOfHeader(GDALDataset& dataset) {
 }
 
 CPLErr putSpatialReference(GDALDataset& dataset, const OGRSpatialReference* reference) {
-    GDALPamDataset* const beside = sideCarInPlaceOfHeader(dataset);
-    return beside ? beside->GDALPamDataset::SetSpatialRef(reference) : dataset.SetSpatialRef(reference);
+    GDALPamDataset* const pamDataset = sideCarInPlaceOfHeader(dataset);
+    return pamDataset ? pamDataset->GDALPamDataset::SetSpatialRef(reference) : dataset.SetSpatialRef(reference);
 }
 
 CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
-    double old[6];
-    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(noGeoTransform, 6, old);
-    if (std::equal(old, old + 6, geo)) return CE_None;
-    GDALPamDataset* const beside = sideCarInPlaceOfHeader(dataset);
-    return beside ? beside->GDALPamDataset::SetGeoTransform(GeoTransformBeside(geo)) : dataset.SetGeoTransform(geo);
+    double oldGeo[6];
+    if (dataset.GetGeoTransform(oldGeo) != CE_None) std::copy_n(noGeoTransform, 6, oldGeo);
+    if (std::equal(oldGeo, oldGeo + 6, geo)) return CE_None;
+    GDALPamDataset* const pamDataset = sideCarInPlaceOfHeader(dataset);
+    return pamDataset ? pamDataset->GDALPamDataset::SetGeoTransform(GeoTransformBeside(geo)) : dataset.SetGeoTransform(geo);
 }
 
 // Other programs prefer a geotransform to polynomials and control points. In a TIFF, six zeros mean none.
@@ -386,59 +386,59 @@ CPLErr dropGeoTransform(GDALDataset& dataset) {
     if (isOfDriver(dataset, "GTiff")) return dataset.SetGeoTransform(zeros);
     std::copy_n(noGeoTransform, 6, geo);
     const CPLErr result = putGeoTransform(dataset, geo);
-    if (auto* const beside = dynamic_cast<GDALPamDataset*>(&dataset)) beside->DeleteGeoTransform();
+    if (auto* const pamDataset = dynamic_cast<GDALPamDataset*>(&dataset)) pamDataset->DeleteGeoTransform();
     return result;
 }
 
 }
 
-HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place) {
-    place.native = pixelGrid(dataset);
+HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& result) {
+    result.native = pixelGrid(dataset);
     double geo[6];
     const bool none = dataset.GetGeoTransform(geo) != CE_None || std::ranges::equal(geo, noGeoTransform);
     const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
-    if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
-    if (storedXform(dataset, place.xform) == S_OK && place.xform) {  // its input coordinates are those of the native extent
+    if (northUp) result.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
+    if (storedXform(dataset, result.xform) == S_OK && result.xform) {  // its input coordinates are those of the native extent
         const char* native = dataset.GetMetadataItem(nativeItem, ownDomain);
         const CPLStringList numbers(native ? CSLTokenizeString(native) : nullptr);
-        if (numbers.size() == 4) place.native = {CPLAtof(numbers[0]), CPLAtof(numbers[1]), CPLAtof(numbers[2]), CPLAtof(numbers[3])};
+        if (numbers.size() == 4) result.native = {CPLAtof(numbers[0]), CPLAtof(numbers[1]), CPLAtof(numbers[2]), CPLAtof(numbers[3])};
         return S_OK;
     }
-    OGRSpatialReference own;
+    OGRSpatialReference itemReference;
     const char* text = dataset.GetMetadataItem("SpatialReference", ownDomain);
-    const bool isOwn = text && own.importFromWkt(text) == OGRERR_NONE;
-    const auto reference = text ? referenceOf(isOwn ? &own : nullptr)
+    const bool isOwn = text && itemReference.importFromWkt(text) == OGRERR_NONE;
+    const auto reference = text ? referenceOf(isOwn ? &itemReference : nullptr)
                            : dataset.GetGCPCount() && none ? referenceOf(dataset.GetGCPSpatialRef())
                                                            : sharedReferenceOf(dataset);
     // Coordinates of satellite images may be pixel numbers, those of tiles in the whole scene: then the polynomials georeference the image.
     const bool countsPixels = northUp && geo[1] == 1 && geo[5] == -1 && !text && query<IUnknownSpatialReference>(reference)
                               && (dataset.GetSpatialRef() ? dataset.GetSpatialRef()->IsLocal() : std::hypot(geo[0], geo[3]) < 2);
-    if (countsPixels && rationalPolynomials(dataset, place.xform) == S_OK) {
-        place.native = pixelGrid(dataset);
+    if (countsPixels && rationalPolynomials(dataset, result.xform) == S_OK) {
+        result.native = pixelGrid(dataset);
         return S_OK;
     }
-    if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
-    else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
-    else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
-    else if (rationalPolynomials(dataset, place.xform) == S_OK) return S_OK;  // always in WGS 1984
+    if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, result.xform));
+    else if (!none) RETURN_IF_FAILED(affine(geo, result.xform));
+    else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), result.xform))) {}
+    else if (rationalPolynomials(dataset, result.xform) == S_OK) return S_OK;  // always in WGS 1984
     else {
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, result.xform));
         if (dataset.GetGCPCount() && !text) return S_OK;  // pixel numbers are not degrees
     }
-    return place.xform->putref_SpatialReference(reference.get());
+    return result.xform->putref_SpatialReference(reference.get());
 }
 
 // text: WKT, empty for an unknown reference. known: the same for GDAL; null when it is unknown.
-static CPLErr writeReference(GDALDataset& dataset, const std::string& text, const OGRSpatialReference* known) {
+static CPLErr writeReference(GDALDataset& dataset, const std::string& text, const OGRSpatialReference* gdalRef) {
     CPLErr result = CE_None;
-    const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), isTaken = !known && dataset.GetSpatialRef();
-    const auto needsItem = [&] { return isTaken || hasItem || changesReference(dataset.GetDriver()->GetDescription(), text); };
+    const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), mustClear = !gdalRef && dataset.GetSpatialRef();
+    const auto needsItem = [&] { return mustClear || hasItem || changesReference(dataset.GetDriver()->GetDescription(), text); };
     if (dataset.GetAccess() == GA_Update && (keepsDeletions(dataset) || !needsItem())) {
-        if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known);
+        if (gdalRef || dataset.GetSpatialRef()) result = putSpatialReference(dataset, gdalRef);
         if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs
         const QuietGdal quiet;
-        if (known || !traitsOf(dataset).cannotLoseReference) dataset.SetSpatialRef(known);
+        if (gdalRef || !traitsOf(dataset).cannotLoseReference) dataset.SetSpatialRef(gdalRef);
         dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     return result;
@@ -450,22 +450,22 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     const std::string text = textOf(reference.get());
     OGRSpatialReference spatial;
     spatial.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-    const OGRSpatialReference* const known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE ? &spatial : nullptr;
-    CPLErr result = writeReference(dataset, text, known);
+    const OGRSpatialReference* const gdalRef = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE ? &spatial : nullptr;
+    CPLErr result = writeReference(dataset, text, gdalRef);
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
-    ComPtr<IGeodataXform> last;  // its polynomials would give other programs the old georeferencing
-    if (storedXform(dataset, last) == S_OK && query<IRPCXform>(last) && !hasRpcFile(dataset))
+    ComPtr<IGeodataXform> oldXform;  // its polynomials would give other programs the old georeferencing
+    if (storedXform(dataset, oldXform) == S_OK && query<IRPCXform>(oldXform) && !hasRpcFile(dataset))
         dataset.SetMetadata(nullptr, MD_DOMAIN_RPC);
     if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);
-    const PixelPlaces places(dataset, native);
+    const PixelPositions positions(dataset, native);
     double geo[6];
     const bool identity = bool(query<IIdentityXform>(xform));
-    const bool affine = !identity && affineOf(xform, places, geo) && putGeoTransform(dataset, geo) == CE_None;
-    const bool isTold = putRationalPolynomials(dataset, xform, places)
-                        || putControlPoints(dataset, xform, places, known);
+    const bool affine = !identity && affineOf(xform, positions, geo) && putGeoTransform(dataset, geo) == CE_None;
+    const bool isTold = putRationalPolynomials(dataset, xform, positions)
+                        || putControlPoints(dataset, xform, positions, gdalRef);
     if (isTold) result = std::max(result, dropGeoTransform(dataset));
     else if (!affine) {
-        places.plainGeoTransform(dataset, geo);
+        positions.plainGeoTransform(dataset, geo);
         result = std::max(result, putGeoTransform(dataset, geo));
     }
     const bool isKept = affine && dataset.GetAccess() == GA_Update && traitsOf(dataset).keepsRotatedGeoTransform;
@@ -487,35 +487,35 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     return std::max(result, dataset.SetMetadata(items, xformDomain));
 }
 
-GeoTransform worldFileGeoTransform(const std::string& picture, const std::string& driver) {
-    GeoTransform place{0, 1, 0, 0, 0, 1};
-    if (!traitsOf(driver).putsWorldFileFirst) return place;
-    const GuardedFile guarded(picture, cloud::StoreScope::Current());
+GeoTransform worldFileGeoTransform(const std::string& image, const std::string& driver) {
+    GeoTransform geo{0, 1, 0, 0, 0, 1};
+    if (!traitsOf(driver).putsWorldFileFirst) return geo;
+    const GuardedFile guarded(image, cloud::StoreScope::Current());
     const QuietGdal quiet;
     const FailedReads failedReads;
-    if (const GDALDatasetUniquePtr file(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); file) file->GetGeoTransform(place.data());
-    if (failedReads) place.fill(NAN);
-    return place;
+    if (const GDALDatasetUniquePtr file(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER)); file) file->GetGeoTransform(geo.data());
+    if (failedReads) geo.fill(NAN);
+    return geo;
 }
 
 // GDAL's own function for world files rounds the numbers.
-static bool writeWorldFile(const std::string& picture, const GeoTransform& place) {
-    const std::string ending = CPLGetExtension(picture.c_str());
-    if (ending.empty()) return false;
-    CPLString kind = CPLSPrintf("%c%cw", ending.front(), ending.back());
-    kind = ending.back() < 'a' ? kind.toupper() : kind.tolower();  // GDAL looks for no others
-    const std::string name = CPLResetExtension(picture.c_str(), kind.c_str()),
-                      text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", place[1], place[4], place[2], place[5],
-                                        place[0] + (place[1] + place[2]) / 2, place[3] + (place[4] + place[5]) / 2);
+static bool writeWorldFile(const std::string& image, const GeoTransform& geo) {
+    const std::string extension = CPLGetExtension(image.c_str());
+    if (extension.empty()) return false;
+    CPLString kind = CPLSPrintf("%c%cw", extension.front(), extension.back());
+    kind = extension.back() < 'a' ? kind.toupper() : kind.tolower();  // GDAL looks for no others
+    const std::string name = CPLResetExtension(image.c_str(), kind.c_str()),
+                      text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", geo[1], geo[4], geo[2], geo[5],
+                                        geo[0] + (geo[1] + geo[2]) / 2, geo[3] + (geo[4] + geo[5]) / 2);
     VSIUnlink(name.c_str());  // a link there would be followed
     VSILFILE* const file = VSIFOpenL(name.c_str(), "wb");
-    const bool isTaken = file && VSIFWriteL(text.data(), text.size(), 1, file) == 1, isWritten = file && VSIFCloseL(file) == 0 && isTaken;
+    const bool hasText = file && VSIFWriteL(text.data(), text.size(), 1, file) == 1, isWritten = file && VSIFCloseL(file) == 0 && hasText;
     if (!isWritten) VSIUnlink(name.c_str());
     return isWritten;
 }
 
-bool preserveGeoTransform(const std::string& picture, const std::string& driver, const GeoTransform& place) {
-    return worldFileGeoTransform(picture, driver) == place || (!std::isnan(place[0]) && writeWorldFile(picture, place));
+bool preserveGeoTransform(const std::string& image, const std::string& driver, const GeoTransform& geo) {
+    return worldFileGeoTransform(image, driver) == geo || (!std::isnan(geo[0]) && writeWorldFile(image, geo));
 }
 
 }

@@ -13,7 +13,7 @@ struct Georeferencing {
     WKSEnvelope native;
 };
 
-HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& place);
+HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& result);
 
 // A transform other than an identity is stored as XML in the domain "xml:XFORM", which is read first. For other programs it is also written
 // as a geotransform, rational polynomials or control points, if it is one of these. A geotransform that the file itself keeps needs no XML.
@@ -23,8 +23,8 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
 // read fails. After an image was renamed or copied, GDAL may find another raster's world file: preserveGeoTransform then writes one for the
 // image.
 using GeoTransform = std::array<double, 6>;
-GeoTransform worldFileGeoTransform(const std::string& picture, const std::string& driver);
-bool preserveGeoTransform(const std::string& picture, const std::string& driver, const GeoTransform& place);
+GeoTransform worldFileGeoTransform(const std::string& image, const std::string& driver);
+bool preserveGeoTransform(const std::string& image, const std::string& driver, const GeoTransform& geo);
 
 bool isLatitudeUnit(const char* unit);  // degrees north, as climate data spell it
 bool isLongitudeUnit(const char* unit);  // degrees east

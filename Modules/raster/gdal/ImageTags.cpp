@@ -70,12 +70,12 @@ private:
     }
 
     void addEntry(const uint8_t* entry, CPLStringList& items) {
-        const auto known = std::find_if(std::begin(cameraTags), std::end(cameraTags),
-                                        [tag = number(entry, 2)](const auto& each) { return each.tag == tag; });
-        if (known == std::end(cameraTags) || items.FetchNameValue(known->name)) return;
+        const auto cameraTag = std::find_if(std::begin(cameraTags), std::end(cameraTags),
+                                            [tag = number(entry, 2)](const auto& item) { return item.tag == tag; });
+        if (cameraTag == std::end(cameraTags) || items.FetchNameValue(cameraTag->name)) return;
         const uint64_t type = number(entry + 2, 2);
         if (type > Rational) return;
-        if (const auto bytes = valueOf(entry)) items.SetNameValue(known->name, text(*bytes, TiffType(type), sizes[type]).c_str());
+        if (const auto bytes = valueOf(entry)) items.SetNameValue(cameraTag->name, text(*bytes, TiffType(type), sizes[type]).c_str());
     }
 
     std::optional<std::vector<uint8_t>> valueOf(const uint8_t* entry) {
@@ -117,12 +117,12 @@ void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
 
 // The thermal segments of an image, joined: a camera splits its record by the length that a segment may have.
 std::vector<uint8_t> thermalSegments(const char* path) {
-    constexpr size_t most = 11 << 20;  // GDAL ignores longer ones
+    constexpr size_t maxBytes = 11 << 20;  // GDAL ignores longer ones
     constexpr uint16_t startOfPixels = 0xFFDA, application = 0xFFE1;
     std::vector<uint8_t> bytes;
     BigEndianFile file(path);
     uint16_t marker = 0, length = 0;
-    for (uint64_t at = 2; file && bytes.size() < most && file.Seek(at) && file.Read(marker) && file.Read(length); at += 2 + length) {
+    for (uint64_t at = 2; file && bytes.size() < maxBytes && file.Seek(at) && file.Read(marker) && file.Read(length); at += 2 + length) {
         if (marker < 0xFF00 || marker == startOfPixels) break;
         uint8_t name[8];
         if (marker != application || length < 10 || !file.Read(name, sizeof name) || std::memcmp(name, "FLIR", 5) != 0) continue;
@@ -158,9 +158,9 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
     CPLStringList items(CSLDuplicate(dataset.GetMetadata(domain.c_str())));
     if (domain == "FLIR") repairThermalItems(dataset, items);
     if (domain != "EXIF") return items;
-    for (CSLConstList plain = dataset.GetMetadata(); plain && *plain; ++plain) {
+    for (CSLConstList item = dataset.GetMetadata(); item && *item; ++item) {
         char* name = nullptr;
-        const char* value = CPLParseNameValue(*plain, &name);
+        const char* value = CPLParseNameValue(*item, &name);
         if (name && value && STARTS_WITH_CI(name, "EXIF_") && !items.FetchNameValue(name)) items.SetNameValue(name, value);
         CPLFree(name);
     }

@@ -37,7 +37,7 @@ public:
 
     // A process can open only some thousand files. If too few are left for those that are read here, the least recently used handles are
     // closed, many at a time; the next read opens the file again.
-    void CloseLeastRecentlyUsed(const GdalHandles* opening = nullptr);  // opening: the handles that the calling thread uses
+    void CloseLeastRecentlyUsed(const GdalHandles* callerHandles = nullptr);  // opening: the handles that the calling thread uses
     void LimitOpenHandles();  // calls CloseLeastRecentlyUsed once enough handles were used since the last call
     void EndInherited();  // in a forked process, before GDAL opens a file there
 
@@ -65,8 +65,8 @@ private:
     std::set<GdalFile*> unclosed;  // all that are not closed for good
     std::vector<std::shared_ptr<void>> inherited;  // from the parent of a forked process, what must not stay open
     std::atomic<bool> hasInherited = false;
-    std::chrono::milliseconds patience{1000};  // how long a fork waits for threads inside GDAL
-    std::atomic<int64_t> nextLook = 0;  // number of handle uses after which the free file descriptors are counted again
+    std::chrono::milliseconds forkTimeout{1000};  // how long a fork waits for threads inside GDAL
+    std::atomic<int64_t> nextCount = 0;  // number of handle uses after which the free file descriptors are counted again
 };
 
 }

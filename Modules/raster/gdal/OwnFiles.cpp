@@ -24,13 +24,13 @@ std::string withoutLinks(const std::string& path) {
 bool liesIn(const std::string& folder, const std::string& file) { return file.starts_with(folder.ends_with('/') ? folder : folder + "/"); }
 
 // In names that refer to a part of a file, the file follows after this many separators. Files in an archive are below it.
-constexpr struct { std::string_view start; char sign; int count;
+constexpr struct { std::string_view start; char separator; int count;
 } parts[] = {{"/vsizip/", '/', 2}, {"/vsitar/", '/', 2}, {"/vsigzip/", '/', 2}, {"/vsi7z/", '/', 2}, {"/vsirar/", '/', 2},
              {"/vsisparse/", '/', 2}, {"/vsisubfile/", ',', 1}, {"JPEG_SUBFILE:", ',', 3}, {"DERIVED_SUBDATASET:", ':', 2},
              {"HDF4_", ':', 2}, {"HDF5:", ':', 1}, {"NETCDF:", ':', 1}, {"BAG:", ':', 1}, {"ZARR:", ':', 1}, {"FITS:", ':', 1}};
 
-std::string_view behind(std::string_view text, char sign, int count) {
-    while (count-- > 0) text.remove_prefix(std::min(text.find(sign), text.size() - 1) + 1);
+std::string_view skipFields(std::string_view text, char separator, int count) {
+    while (count-- > 0) text.remove_prefix(std::min(text.find(separator), text.size() - 1) + 1);
     return text;
 }
 
@@ -48,7 +48,7 @@ std::string_view fileIn(std::string_view name) {
         return name.size() > part.start.size() && EQUALN(name.data(), part.start.data(), part.start.size());
     };
     for (const auto* part = parts; (part = std::find_if(std::begin(parts), std::end(parts), isPart)) != std::end(parts);)
-        name = unquoted(behind(name, part->sign, part->count));
+        name = unquoted(skipFields(name, part->separator, part->count));
     if (name.starts_with('/')) return name;
     // Other drivers have fields before it, and some after it: SENTINEL2_L1C:/data/a.xml:10m
     name.remove_prefix(name.rfind(':', name.find('/')) + 1);
@@ -77,22 +77,22 @@ bool isProxy(const std::string& file) {
     return folder && *folder && liesIn(plain(folder), plain(file));
 }
 
-bool liesBelow(const std::string& picture, const std::string& file) {
-    const std::string whole = withoutLinks(file);
-    return liesIn(withoutLinks(folderOf(picture)), whole) || liesIn(folderOf(withoutLinks(picture)), whole);
+bool liesBelow(const std::string& image, const std::string& file) {
+    const std::string realFile = withoutLinks(file);
+    return liesIn(withoutLinks(folderOf(image)), realFile) || liesIn(folderOf(withoutLinks(image)), realFile);
 }
 
-bool isOwnFile(const std::string& picture, const std::string& name) {
-    const std::string own(fileIn(picture)), file(fileIn(name));
+bool isOwnFile(const std::string& image, const std::string& name) {
+    const std::string imageFile(fileIn(image)), file(fileIn(name));
     if (file.empty()) return false;
-    return file.starts_with("/vsimem/") || liesIn(plain(folderOf(own)), plain(file)) || isProxy(file) || liesBelow(own, file);
+    return file.starts_with("/vsimem/") || liesIn(plain(folderOf(imageFile)), plain(file)) || isProxy(file) || liesBelow(imageFile, file);
 }
 
-bool isOwnPyramid(const std::string& picture, const std::string& file) {
-    const std::string own = plain(std::string(fileIn(picture))), pyramid = plain(std::string(fileIn(file)));
+bool isOwnPyramid(const std::string& image, const std::string& file) {
+    const std::string path = plain(std::string(fileIn(image))), pyramid = plain(std::string(fileIn(file)));
     const auto endsIn = [&](const char* ending) { return EQUAL(CPLGetExtension(file.c_str()), ending); };
     return (endsIn("ovr") || endsIn("aux") || endsIn("rrd"))
-        && (isProxy(pyramid) || (pyramid.starts_with(own) && pyramid.find('/', own.size()) == pyramid.npos));  // a.h5_0.ovr of a part
+        && (isProxy(pyramid) || (pyramid.starts_with(path) && pyramid.find('/', path.size()) == pyramid.npos));  // a.h5_0.ovr of a part
 }
 
 }

@@ -12,15 +12,15 @@ std::string fileAround(const std::string& part);
 
 // Whether a name refers to one of the image's own files, by the path as written or with its links resolved: users keep pixels and pyramids
 // on other disks. Both names may refer to a part of a file, as HDF5:"/data/a.h5"://height does. No server is contacted.
-bool isOwnFile(const std::string& picture, const std::string& name);
+bool isOwnFile(const std::string& image, const std::string& name);
 
 // A stricter test, for files whose bytes are read as pixels whatever they contain: links are resolved on both sides. The image may itself
 // be a link into a folder that also contains its pixels.
-bool liesBelow(const std::string& picture, const std::string& file);
+bool liesBelow(const std::string& image, const std::string& file);
 
 bool isProxy(const std::string& file);  // is in GDAL_PAM_PROXY_DIR
 
 // Whether GDAL may store an image's pyramid in a file, which it writes and deletes without checking what it is.
-bool isOwnPyramid(const std::string& picture, const std::string& file);
+bool isOwnPyramid(const std::string& image, const std::string& file);
 
 }

@@ -23,7 +23,7 @@ inline namespace tessarin {
 
 namespace {
 
-std::string withoutEnding(const std::string& path) {
+std::string withoutSuffix(const std::string& path) {
     const size_t dot = path.rfind('.'), slash = path.rfind('/');
     return dot == std::string::npos || (slash != std::string::npos && dot < slash) ? path : path.substr(0, dot);
 }
@@ -63,8 +63,8 @@ HRESULT copyEntry(const std::string& from, const std::string& to) {
 }
 
 bool isLink(const std::string& path) {
-    std::error_code none;
-    return RasterFiles::IsLocal(path) && std::filesystem::is_symlink(path, none);
+    std::error_code ignored;
+    return RasterFiles::IsLocal(path) && std::filesystem::is_symlink(path, ignored);
 }
 
 bool mayBeEmptied(const std::string& folder) {
@@ -93,9 +93,9 @@ std::vector<const char*> dependentExtensions(const std::string& file) {
     if (endsIn(".prj")) return {"shp", "asc", "bil", "bip", "bsq", "flt", "sdat"};
     if (endsIn(".rpb") || endsIn(".rpc") || endsIn("_rpc.txt")) return {"jp2", "nitf", "ntf", "tif", "tiff"};
     std::vector<const char*> readers;
-    for (const char* ending :
+    for (const char* suffix :
          {"bil", "bip", "bmp", "bsq", "flt", "gif", "j2k", "jp2", "jpe", "jpeg", "jpg", "png", "tff", "tif", "tiff"})
-        if (endsIn(".wld") || endsIn({'.', ending[0], ending[std::strlen(ending) - 1], 'w'})) readers.push_back(ending);  // a.jgw of a.jpeg
+        if (endsIn(".wld") || endsIn({'.', suffix[0], suffix[std::strlen(suffix) - 1], 'w'})) readers.push_back(suffix);  // a.jgw of a.jpeg
     return readers;
 }
 
@@ -108,14 +108,14 @@ bool isSameEntry(const std::string& path, const std::string& other) {
 
 // Whether others read this file, too. Checks their names one by one: listing a full folder takes longer than everything else.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
-    const std::string stem = withoutEnding(main) + ".";
-    const auto isBeside = [&](const std::string& ending) {
-        return stem + ending != main && RasterFiles::Exists(stem + ending) && !isSameEntry(stem + ending, main);
+    const std::string stem = withoutSuffix(main) + ".";
+    const auto isBeside = [&](const std::string& suffix) {
+        return stem + suffix != main && RasterFiles::Exists(stem + suffix) && !isSameEntry(stem + suffix, main);
     };
     const std::vector<const char*> readers = dependentExtensions(file);
-    return std::any_of(readers.begin(), readers.end(), [&](const CPLString& ending) {
-        const std::string capitals = CPLString(ending).toupper();
-        return isBeside(ending) || isBeside(capitals) || isBeside(capitals[0] + ending.substr(1));
+    return std::any_of(readers.begin(), readers.end(), [&](const CPLString& suffix) {
+        const std::string capitals = CPLString(suffix).toupper();
+        return isBeside(suffix) || isBeside(capitals) || isBeside(capitals[0] + suffix.substr(1));
     });
 }
 
@@ -123,16 +123,16 @@ bool isSharedWithOthers(const std::string& file, const std::string& main) {
 std::string withCaseOnDisk(const std::string& file) {
     if (dependentExtensions(file).empty()) return file;
     const std::string found = CPLFormCIFilename(CPLGetPath(file.c_str()), CPLGetBasename(file.c_str()), CPLGetExtension(file.c_str()));
-    return withoutEnding(found) == withoutEnding(file) ? found : file;
+    return withoutSuffix(found) == withoutSuffix(file) ? found : file;
 }
 
 // Whether two files contain the same georeferencing or spatial reference: then one of them is enough. Programs describe a reference
 // differently.
 bool haveSameContent(const std::string& file, const std::string& other) {
     const bool isPrj = EQUAL(CPLGetExtension(file.c_str()), "prj");
-    std::error_code none;
+    std::error_code ignored;
     if (dependentExtensions(file).empty() || !RasterFiles::Exists(file) || !RasterFiles::Exists(other)
-        || std::filesystem::equivalent(file, other, none))  // a link to the other: there is only one
+        || std::filesystem::equivalent(file, other, ignored))  // a link to the other: there is only one
         return false;
     const QuietGdal quiet;
     CPLStringList lines(CSLLoad(file.c_str())), others(CSLLoad(other.c_str()));
@@ -203,42 +203,42 @@ bool RasterFiles::IsWritable(const std::string& path) {
 }
 
 bool RasterFiles::IsRemovable(const std::string& path) {
-    struct stat status, around;
+    struct stat status, folderStatus;
     const std::string folder = folderOf(path);
     if (!IsLocal(path) || lstat(path.c_str(), &status) != 0) return true;
-    if (stat(folder.c_str(), &around) != 0 || access(folder.c_str(), W_OK | X_OK) != 0) return false;
+    if (stat(folder.c_str(), &folderStatus) != 0 || access(folder.c_str(), W_OK | X_OK) != 0) return false;
     const uid_t user = geteuid();
-    return !(around.st_mode & S_ISVTX) || user == 0 || user == status.st_uid || user == around.st_uid;
+    return !(folderStatus.st_mode & S_ISVTX) || user == 0 || user == status.st_uid || user == folderStatus.st_uid;
 }
 
 // Names
 
-RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::vector<const char*>& headers)
+RasterFiles::RasterFiles(const std::string& main, GDALDataset* dataset, const std::vector<const char*>& headers)
     : main(main), headers(headers) {
     add(main);
-    GDALDatasetUniquePtr own;
-    if (!open && Exists(main)) own.reset(open = GDALDataset::Open(main.c_str(), GDAL_OF_RASTER));
-    driver = open && open->GetDriver() ? open->GetDriver()->GetDescription() : "";
+    GDALDatasetUniquePtr ownedDataset;
+    if (!dataset && Exists(main)) ownedDataset.reset(dataset = GDALDataset::Open(main.c_str(), GDAL_OF_RASTER));
+    driver = dataset && dataset->GetDriver() ? dataset->GetDriver()->GetDescription() : "";
     isGrid = driver == "AIG";
     folder = isFolder(main) ? main : isGrid ? folderOf(main) : "";
     const FormatTraits& traits = traitsOf(driver);
     if (!driver.empty() && !traits.listsSources) {
-        const CPLStringList listed(open->GetFileList());
-        for (int i = 0; i < listed.size(); ++i)  // GDAL treats any "a.xml" next to a NITF as part of it
-            if (driver != "NITF" || !EQUAL(listed[i], (withoutEnding(main) + ".xml").c_str())) add(listed[i]);
+        const CPLStringList files(dataset->GetFileList());
+        for (int i = 0; i < files.size(); ++i)  // GDAL treats any "a.xml" next to a NITF as part of it
+            if (driver != "NITF" || !EQUAL(files[i], (withoutSuffix(main) + ".xml").c_str())) add(files[i]);
         const auto isOfScene = [&](const std::string& file) {
             return STARTS_WITH_CI(CPLGetFilename(file.c_str()), "RPC") && NameBeside(file, main, main).empty();
         };
         if (std::any_of(names.begin(), names.end(), isOfScene))
             for (const char* domain : {"RPC", "IMD", "IMAGERY"})
-                if (const auto items = open->GetMetadata(domain)) camera.emplace_back(domain, CSLConstList(items));
+                if (const auto items = dataset->GetMetadata(domain)) camera.emplace_back(domain, CSLConstList(items));
     }
-    const size_t listed = names.size();
+    const size_t listedCount = names.size();
     if (isTiffName(main) && Exists(main))  // otherwise they may be meant for a raster that is still to come
-        for (const char* ending : {".tfw", ".TFW"}) add(withoutEnding(main) + ending);
-    for (const char* part : traits.parts) add(withCaseOnDisk(withoutEnding(main) + "." + part));
-    if (names.size() > listed && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
-    for (const char* header : headers) add(withoutEnding(main) + "." + header);
+        for (const char* suffix : {".tfw", ".TFW"}) add(withoutSuffix(main) + suffix);
+    for (const char* part : traits.parts) add(withCaseOnDisk(withoutSuffix(main) + "." + part));
+    if (names.size() > listedCount && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
+    for (const char* header : headers) add(withoutSuffix(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
 }
 
@@ -256,14 +256,14 @@ void RasterFiles::ExcludeTable() {
 
 std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
     std::vector<std::string> files;
-    for (const char* ending : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
-        if (Exists(main + ending) && !IsUnrelatedDocument(main + ending)) files.push_back(main + ending);
+    for (const char* suffix : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
+        if (Exists(main + suffix) && !IsUnrelatedDocument(main + suffix)) files.push_back(main + suffix);
     return files;
 }
 
 bool RasterFiles::IsUnrelatedDocument(const std::string& file) {
-    const std::string main = withoutEnding(file);
-    if (file != withoutEnding(main) + ".xml" || !Exists(file)) return false;
+    const std::string main = withoutSuffix(file);
+    if (file != withoutSuffix(main) + ".xml" || !Exists(file)) return false;
     if (!Exists(main)) return true;  // "a.xml" may describe a.csv
     const QuietGdal quiet;
     const CPLXMLTreeCloser document(CPLParseXMLFile(file.c_str()));
@@ -273,14 +273,14 @@ bool RasterFiles::IsUnrelatedDocument(const std::string& file) {
 }
 
 std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
-    const std::string stem = withoutEnding(main);
+    const std::string stem = withoutSuffix(main);
     const bool isInside = file.starts_with(main + "/");
     if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it is elsewhere: a_files/../../mine.tif
     if (file.starts_with(main)) return newMain + file.substr(main.size());
     // All bands of a scene need the first one. GDAL treats any "a.txt" next to "a.rpc" as metadata, but it may be the user's own.
     const bool isOfOthers = EQUAL(file.c_str(), (stem + "_MTL.txt").c_str()) || EQUAL(file.c_str(), (stem + ".txt").c_str());
     const bool isAlike = !isOfOthers && (file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_"));
-    return isAlike ? withoutEnding(newMain) + file.substr(stem.size()) : "";
+    return isAlike ? withoutSuffix(newMain) + file.substr(stem.size()) : "";
 }
 
 bool RasterFiles::IsOwn(const std::string& file) const {
@@ -290,14 +290,14 @@ bool RasterFiles::IsOwn(const std::string& file) const {
 }
 
 RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
-    Moves all;
+    Moves result;
     for (const std::string& file : names) {
         const std::string name = NameBeside(file, main, newMain);
         const bool staysBehind = file == spareWorldFile
                               && (isTiffName(main) != isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
-        if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) all.emplace_back(file, withCaseOnDisk(name));
+        if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) result.emplace_back(file, withCaseOnDisk(name));
     }
-    return all;
+    return result;
 }
 
 // In formats that are written here, each file finds the others by its own name.
@@ -311,10 +311,10 @@ bool RasterFiles::sharesFolder() const {
     return !folder.empty() && !EQUAL(CPLGetExtension(folder.c_str()), "zarr") && containsOtherFiles(folder);
 }
 
-bool RasterFiles::containsOtherFiles(const std::string& place) const {
-    const CPLStringList entries(VSIReadDir(place.c_str()));
+bool RasterFiles::containsOtherFiles(const std::string& directory) const {
+    const CPLStringList entries(VSIReadDir(directory.c_str()));
     for (int i = 0; i < entries.size(); ++i) {
-        const std::string name = entries[i], path = place + "/" + name;
+        const std::string name = entries[i], path = directory + "/" + name;
         if (name == "." || name == "..") continue;
         const bool isOwn = isGrid             ? isPartOfGrid(path) || name == "log" || name == "metadata.xml"
                            : driver == "Zarr" ? isPartOfArray(name)
@@ -325,70 +325,70 @@ bool RasterFiles::containsOtherFiles(const std::string& place) const {
 }
 
 // Side-cars: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
-bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
-    std::vector<std::string> wanted;
-    for (const char* header : headers) wanted.push_back(withCaseOnDisk(withoutEnding(old.main) + "." + header));  // it would read them
-    for (const auto& [from, to] : namesUnder(old.main)) {
+bool RasterFiles::WouldOverwrite(const RasterFiles& oldFiles) const {
+    std::vector<std::string> files;
+    for (const char* header : headers) files.push_back(withCaseOnDisk(withoutSuffix(oldFiles.main) + "." + header));  // it would read them
+    for (const auto& [from, to] : namesUnder(oldFiles.main)) {
         if (from == main || from == to) continue;  // a.wld of a.png, which becomes a.PNG
-        if (to == old.main) return true;  // a.bil as b.hdr
-        if (haveSameContent(from, to)) std::erase(wanted, to);
-        else wanted.push_back(to);
+        if (to == oldFiles.main) return true;  // a.bil as b.hdr
+        if (haveSameContent(from, to)) std::erase(files, to);
+        else files.push_back(to);
     }
-    return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
-        return Exists(name) && !old.IsOwn(name) && !IsOwn(name);
+    return std::any_of(files.begin(), files.end(), [&](const std::string& name) {
+        return Exists(name) && !oldFiles.IsOwn(name) && !IsOwn(name);
     });
 }
 
 // All files together
 
-HRESULT RasterFiles::ReplaceFilesOf(const RasterFiles& old) const {
-    for (const RasterFiles* one : {this, &old})
-        if (one->main == one->folder && one->sharesFolder()) return STG_E_ACCESSDENIED;
-    const Moves moves = namesUnder(old.main);
-    if (Exists(old.main)) {  // this cannot be undone
-        RETURN_IF_FAILED(mayNameEachOther() ? refuseName(main) : moveOver(old, moves));
-        return SUCCEEDED(keepRationalPolynomials(old.main)) ? S_OK : STG_E_WRITEFAULT;
+HRESULT RasterFiles::ReplaceFilesOf(const RasterFiles& oldFiles) const {
+    for (const RasterFiles* raster : {this, &oldFiles})
+        if (raster->main == raster->folder && raster->sharesFolder()) return STG_E_ACCESSDENIED;
+    const Moves moves = namesUnder(oldFiles.main);
+    if (Exists(oldFiles.main)) {  // this cannot be undone
+        RETURN_IF_FAILED(mayNameEachOther() ? refuseName(main) : moveOver(oldFiles, moves));
+        return SUCCEEDED(keepRationalPolynomials(oldFiles.main)) ? S_OK : STG_E_WRITEFAULT;
     }
-    RETURN_IF_FAILED(moveOver(old, moves));
-    const bool isWhole = traitsOf(driver).isSelfContained || isReadable(old.main);
-    const HRESULT kept = isWhole ? keepRationalPolynomials(old.main) : refuseName(main);
-    if (SUCCEEDED(kept)) return kept;
-    RasterFiles there = *this;  // which GDAL cannot list
-    there.main = old.main;
-    there.names.clear();
-    Moves back;
-    for (const auto& [from, to] : moves) there.names.push_back(to), back.emplace_back(to, from);
-    there.moveOver(RasterFiles(main), back);
-    return isReadable(main) ? kept : moveOver(old, moves);  // it may have been damaged before
+    RETURN_IF_FAILED(moveOver(oldFiles, moves));
+    const bool isComplete = traitsOf(driver).isSelfContained || isReadable(oldFiles.main);
+    const HRESULT status = isComplete ? keepRationalPolynomials(oldFiles.main) : refuseName(main);
+    if (SUCCEEDED(status)) return status;
+    RasterFiles movedFiles = *this;  // which GDAL cannot list
+    movedFiles.main = oldFiles.main;
+    movedFiles.names.clear();
+    Moves reverseMoves;
+    for (const auto& [from, to] : moves) movedFiles.names.push_back(to), reverseMoves.emplace_back(to, from);
+    movedFiles.moveOver(RasterFiles(main), reverseMoves);
+    return isReadable(main) ? status : moveOver(oldFiles, moves);  // it may have been damaged before
 }
 
-HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
-    for (const RasterFiles* one : {this, &old}) RETURN_IF_FAILED(one->refuseIfHeld());
-    const GeoTransform place = worldFileGeoTransform(main, driver);
-    const bool isSave = Exists(old.main);  // otherwise files there are left over from a deleted raster
+HRESULT RasterFiles::moveOver(const RasterFiles& oldFiles, const Moves& moves) const {
+    for (const RasterFiles* raster : {this, &oldFiles}) RETURN_IF_FAILED(raster->refuseIfHeld());
+    const GeoTransform transform = worldFileGeoTransform(main, driver);
+    const bool replacesRaster = Exists(oldFiles.main);  // otherwise files there are left over from a deleted raster
     for (const auto& [from, to] : moves)
-        if (isSave && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) CopyPermissions(from, to);
+        if (replacesRaster && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) CopyPermissions(from, to);
     // The old pyramid is deleted first: if the process were killed after the next step, it would be next to other pixels. Levels that lost
     // their raster may themselves get its name.
-    if (main != old.main + ".ovr") VSIUnlink((old.main + ".ovr").c_str());
-    const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, main, old.main) || !Exists(main));
-    if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // a folder cannot replace another one by renaming
-        if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, old.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
+    if (main != oldFiles.main + ".ovr") VSIUnlink((oldFiles.main + ".ovr").c_str());
+    const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, main, oldFiles.main) || !Exists(main));
+    if (!isMoved && Exists(oldFiles.main) && (isFolder(main) || isFolder(oldFiles.main))) {  // a folder cannot replace another one by renaming
+        if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, oldFiles.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
         removeEntry(main);
     }
-    else if (!isMoved && VSIRename(main.c_str(), old.main.c_str()) != 0) return STG_E_ACCESSDENIED;
-    for (const std::string& file : old.names) {
+    else if (!isMoved && VSIRename(main.c_str(), oldFiles.main.c_str()) != 0) return STG_E_ACCESSDENIED;
+    for (const std::string& file : oldFiles.names) {
         const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });
-        if (!isReplaced && old.IsOwn(file)) VSIUnlink(file.c_str());
+        if (!isReplaced && oldFiles.IsOwn(file)) VSIUnlink(file.c_str());
     }
-    bool moved = true;
+    bool areMoved = true;
     for (const auto& [from, to] : moves) {
         if (from == main || from == to || !Exists(from)) continue;
-        if (!old.IsOwn(to) && haveSameContent(from, to)) moved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
-        else if (!IsOwn(from)) moved &= SUCCEEDED(copyEntry(from, to));
-        else moved &= (areOldLevels(from) && updateHfaNames(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
+        if (!oldFiles.IsOwn(to) && haveSameContent(from, to)) areMoved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
+        else if (!IsOwn(from)) areMoved &= SUCCEEDED(copyEntry(from, to));
+        else areMoved &= (areOldLevels(from) && updateHfaNames(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
     }
-    return moved && preserveGeoTransform(old.main, driver, place) ? S_OK : STG_E_WRITEFAULT;
+    return areMoved && preserveGeoTransform(oldFiles.main, driver, transform) ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
@@ -397,11 +397,11 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     const bool goesOverItself = std::any_of(copies.begin(), copies.end(), [this](const auto& copy) {  // a.dat as a: both need a.hdr
         return std::find(names.begin(), names.end(), copy.second) != names.end();
     });
-    const RasterFiles old(target);
-    if (goesOverItself || WouldOverwrite(old)) return DATASET_E_EXISTS;
-    RETURN_IF_FAILED(old.refuseIfHeld());
-    for (const std::string& left : SideCars(target))  // left over from a deleted raster
-        if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
+    const RasterFiles oldFiles(target);
+    if (goesOverItself || WouldOverwrite(oldFiles)) return DATASET_E_EXISTS;
+    RETURN_IF_FAILED(oldFiles.refuseIfHeld());
+    for (const std::string& sideCar : SideCars(target))  // left over from a deleted raster
+        if (std::find(names.begin(), names.end(), sideCar) == names.end()) VSIUnlink(sideCar.c_str());
     std::erase_if(copies, [](const auto& copy) { return haveSameContent(copy.first, copy.second); });
     for (const auto& [from, to] : copies) {
         VSIUnlink(to.c_str());  // a link there would be followed
@@ -426,39 +426,39 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
 // A header that refers to the others by their old names shows the pixels of the original, or none.
 bool RasterFiles::isCompleteCopy(const std::string& copy) const {
     const GuardedFile guarded(copy, cloud::StoreScope::Current());
-    const RasterFiles there(copy);
-    return std::none_of(there.names.begin(), there.names.end(), [this](const std::string& file) { return IsOwn(file); })
+    const RasterFiles copiedFiles(copy);
+    return std::none_of(copiedFiles.names.begin(), copiedFiles.names.end(), [this](const std::string& file) { return IsOwn(file); })
         && (traitsOf(driver).isSelfContained || isReadable(copy) || !isReadable(main));
 }
 
 // The tiles of a scene find its files by their own names: IMG_x_R1C2.TIF has its polynomials in RPC_x.XML. These files stay with the
 // others, and their metadata about the tile is copied. E_NOTIMPL if GDAL reads files first that it finds by the new name.
-HRESULT RasterFiles::keepRationalPolynomials(const std::string& picture) const {
-    GDALRPCInfoV2 own{}, found{};
-    if (camera.empty() || !GDALExtractRPCInfoV2(CPLStringList(camera.front().second).List(), &own)) return S_OK;
-    const GuardedFile guarded(picture, cloud::StoreScope::Current());
-    const auto open = [&] { return GDALDatasetUniquePtr(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); };
-    const auto isTold = [&] {
+HRESULT RasterFiles::keepRationalPolynomials(const std::string& image) const {
+    GDALRPCInfoV2 oldModel{}, newModel{};
+    if (camera.empty() || !GDALExtractRPCInfoV2(CPLStringList(camera.front().second).List(), &oldModel)) return S_OK;
+    const GuardedFile guarded(image, cloud::StoreScope::Current());
+    const auto open = [&] { return GDALDatasetUniquePtr(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER)); };
+    const auto isPreserved = [&] {
         const GDALDatasetUniquePtr file = open();
-        return file && GDALExtractRPCInfoV2(file->GetMetadata("RPC"), &found) && std::memcmp(&own, &found, sizeof own) == 0;
+        return file && GDALExtractRPCInfoV2(file->GetMetadata("RPC"), &newModel) && std::memcmp(&oldModel, &newModel, sizeof oldModel) == 0;
     };
-    if (isTold()) return S_OK;
-    const std::string beside = picture + ".aux.xml";
-    const bool isFirst = !Exists(beside);
-    RETURN_IF_FAILED(GdalSideCar::ChangeThrough(open(), picture, [&](GDALDataset& copy) {
+    if (isPreserved()) return S_OK;
+    const std::string sideCar = image + ".aux.xml";
+    const bool isNewSideCar = !Exists(sideCar);
+    RETURN_IF_FAILED(GdalSideCar::ChangeThrough(open(), image, [&](GDALDataset& copy) {
         CPLErr result = CE_None;
         for (auto [domain, items] : camera) result = std::max(result, copy.SetMetadata(items.List(), domain));
         return result;
     }));
-    if (isTold()) return S_OK;
-    if (isFirst) VSIUnlink(beside.c_str());
+    if (isPreserved()) return S_OK;
+    if (isNewSideCar) VSIUnlink(sideCar.c_str());
     return refuseName(main);
 }
 
 // Does not check the files in its folder.
 HRESULT RasterFiles::refuseIfHeld() const {
-    const auto held = std::find_if(names.begin(), names.end(), [this](const auto& file) { return IsOwn(file) && !IsRemovable(file); });
-    return held == names.end() ? S_OK : refuseToRemove(*held);
+    const auto found = std::find_if(names.begin(), names.end(), [this](const auto& file) { return IsOwn(file) && !IsRemovable(file); });
+    return found == names.end() ? S_OK : refuseToRemove(*found);
 }
 
 HRESULT RasterFiles::Remove() const {
@@ -477,17 +477,17 @@ HRESULT RasterFiles::Remove() const {
 // Replaces a file by a copy.
 static HRESULT replaceWithCopy(const std::string& file) {
     const std::string copy = RasterFiles::UnfinishedName(file);
-    std::error_code none;
-    const bool isThere = std::filesystem::is_regular_file(file, none);  // false, for example, if its disk is not mounted
+    std::error_code ignored;
+    const bool isThere = std::filesystem::is_regular_file(file, ignored);  // false, for example, if its disk is not mounted
     if (!isThere || access(file.c_str(), R_OK) != 0 || !RasterFiles::IsRemovable(file)) return refuseToRemove(file);
-    const HRESULT copied = copyEntry(file, copy);
-    if (SUCCEEDED(copied) && RenameOver(copy, file)) return S_OK;
+    const HRESULT status = copyEntry(file, copy);
+    if (SUCCEEDED(status) && RenameOver(copy, file)) return S_OK;
     VSIUnlink(copy.c_str());
-    return FAILED(copied) ? copied : STG_E_ACCESSDENIED;
+    return FAILED(status) ? status : STG_E_ACCESSDENIED;
 }
 
 HRESULT RasterFiles::ReplaceLinksWithCopies(const std::string& main) {
-    const std::string sideCar = main + ".aux.xml", mask = main + ".msk", oldLevels = withoutEnding(main) + ".rrd";
+    const std::string sideCar = main + ".aux.xml", mask = main + ".msk", oldLevels = withoutSuffix(main) + ".rrd";
     const auto isHidden = [&](const std::string& file) { return IsLocal(main) && Exists(file) && !IsWritable(file); };
     if (isLink(sideCar)) RETURN_IF_FAILED(replaceWithCopy(sideCar));
     if (isLink(mask) || isHidden(mask)) RETURN_IF_FAILED(replaceWithCopy(mask));
@@ -503,7 +503,7 @@ std::string RasterFiles::UnfinishedName(const std::string& main) {
 
 void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
     const size_t slash = unfinished.rfind('/') + 1;
-    const std::string folder = unfinished.substr(0, slash), stem = withoutEnding(unfinished).substr(slash) + ".";
+    const std::string folder = unfinished.substr(0, slash), stem = withoutSuffix(unfinished).substr(slash) + ".";
     const CPLStringList files(VSIReadDir(slash ? folder.c_str() : "."));
     for (int i = 0; i < files.size(); ++i)
         if (STARTS_WITH(files[i], stem.c_str())) removeEntry(folder + files[i]);

@@ -17,9 +17,9 @@ public:
     static bool IsWritable(const std::string& path);
     static bool IsRemovable(const std::string& path);  // whether this process may move or remove it
 
-    // Lists the files that exist. `open`: the raster's GDAL dataset, if it is open. `headers`: extensions of header files that belong to an
+    // Lists the files that exist. `dataset`: the raster's GDAL dataset, if it is open. `headers`: extensions of header files that belong to an
     // unfinished raster, whose files GDAL cannot list yet.
-    explicit RasterFiles(const std::string& main, GDALDataset* open = nullptr, const std::vector<const char*>& headers = {});
+    explicit RasterFiles(const std::string& main, GDALDataset* dataset = nullptr, const std::vector<const char*>& headers = {});
     void Add(const RasterFiles& others);
     void ExcludeTable();  // removes the attribute table from the list
 
@@ -34,12 +34,12 @@ public:
     // files whose names do not derive from that of `main`.
     static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
 
-    bool WouldOverwrite(const RasterFiles& old) const;  // whether replacing `old` would overwrite files that belong to neither
+    bool WouldOverwrite(const RasterFiles& oldFiles) const;  // whether replacing `oldFiles` would overwrite files that belong to neither
     // Moves the main file to the old one's path in one step; then deletes the old raster's other files, which would describe other pixels,
     // and moves those of this raster. STG_E_WRITEFAULT: this failed for some of them. After any other failure the old raster is unchanged,
     // except for its pyramid. STG_E_ACCESSDENIED: some files cannot be moved or removed, or one is a folder that contains other files, too.
     // E_NOTIMPL: the raster's header refers to its files by their names.
-    HRESULT ReplaceFilesOf(const RasterFiles& old) const;
+    HRESULT ReplaceFilesOf(const RasterFiles& oldFiles) const;
     HRESULT CopyTo(const std::string& target) const;  // E_NOTIMPL as above; after a failure, no copies are left
     // Removes the main file last, so that the call can be repeated after a failure. STG_E_ACCESSDENIED as above.
     HRESULT Remove() const;
@@ -57,12 +57,12 @@ private:
     void add(const std::string& file);
     Moves namesUnder(const std::string& newMain) const;  // main file first; without those in its folder, which are moved with that
     bool mayNameEachOther() const;
-    bool containsOtherFiles(const std::string& place) const;
+    bool containsOtherFiles(const std::string& directory) const;
     bool sharesFolder() const;
     HRESULT refuseIfHeld() const;
-    HRESULT moveOver(const RasterFiles& old, const Moves& moves) const;
+    HRESULT moveOver(const RasterFiles& oldFiles, const Moves& moves) const;
     bool isCompleteCopy(const std::string& copy) const;
-    HRESULT keepRationalPolynomials(const std::string& picture) const;
+    HRESULT keepRationalPolynomials(const std::string& image) const;
 
     std::string main, driver;
     std::string folder;  // of the raster, if it has its own

@@ -408,8 +408,8 @@ TEST(RasterFiles, TakeThePolynomialsOfTheirSceneAlong) {
     };
     const auto latitude = [&](const char* name) {
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
-        const char* const told = file->GetMetadataItem("LAT_OFF", "RPC");
-        return std::string(told ? told : "none");
+        const char* const value = file->GetMetadataItem("LAT_OFF", "RPC");
+        return std::string(value ? value : "none");
     };
     makeScene("a", 7);
     makeScene("b", 8);
@@ -450,10 +450,10 @@ TEST(RasterFiles, ShowNoZerosFarFromTheirPixels) {
     write(folder / "a.vrt", "<VRTDataset rasterXSize='2' rasterYSize='2'><VRTRasterBand dataType='Byte' subClass='VRTRawRasterBand'>"
                             "<SourceFilename>a.raw</SourceFilename></VRTRasterBand></VRTDataset>");
     fs::create_directory(folder / "far");
-    for (const auto& [place, result] : {std::pair("", S_OK), {"near", S_OK}, {"far", HRESULT(0x80048018)}}) {
+    for (const auto& [subfolder, result] : {std::pair("", S_OK), {"near", S_OK}, {"far", HRESULT(0x80048018)}}) {
         ComPtr<IDataset> made;
-        EXPECT_EQ(query<IDataset>(openDataset(folder / "a.vrt"))->Copy(L"b.vrt"_bstr, openFolder(folder / place).get(), &made), result);
-        EXPECT_TRUE(result != S_OK || pixels(openDataset(folder / place / "b.vrt").get()) == sevens) << place;
+        EXPECT_EQ(query<IDataset>(openDataset(folder / "a.vrt"))->Copy(L"b.vrt"_bstr, openFolder(folder / subfolder).get(), &made), result);
+        EXPECT_TRUE(result != S_OK || pixels(openDataset(folder / subfolder / "b.vrt").get()) == sevens) << subfolder;
     }
     EXPECT_TRUE(fs::is_empty(folder / "far"));
 }

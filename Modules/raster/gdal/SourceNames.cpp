@@ -13,12 +13,12 @@ namespace {
 bool sendsFiles(const char* options) {
     for (const char* address : {"http://", "https://", "ftp://", "file://"})
         if (STARTS_WITH(options, address)) return false;
-    const CPLStringList all(CSLTokenizeString2(options + (*options == '?'), "&", 0));
-    for (int i = 0; i < all.size(); ++i) {
-        const std::unique_ptr<char, decltype(&VSIFree)> option(CPLUnescapeString(all[i], nullptr, CPLES_URL), VSIFree);
+    const CPLStringList parts(CSLTokenizeString2(options + (*options == '?'), "&", 0));
+    for (int i = 0; i < parts.size(); ++i) {
+        const std::unique_ptr<char, decltype(&VSIFree)> option(CPLUnescapeString(parts[i], nullptr, CPLES_URL), VSIFree);
         char* name = nullptr;
         CPLParseNameValue(option.get(), &name);
-        const std::unique_ptr<char, decltype(&VSIFree)> owned(name, VSIFree);
+        const std::unique_ptr<char, decltype(&VSIFree)> nameOwner(name, VSIFree);
         if (name && isOneOf(name, "header_file proxy")) return true;
     }
     return false;
@@ -56,14 +56,14 @@ bool isOneOf(const std::string& word, const char* list) {
 }
 
 const char* whyNoFile(const char* name) {
-    constexpr const char* puzzle = "an image must not be composed of parts of other files";
+    constexpr const char* reason = "an image must not be composed of parts of other files";
     if (STARTS_WITH(name, "/vsicurl/") || STARTS_WITH(name, "/vsicurl?"))
         return sendsFiles(name + std::strlen("/vsicurl/")) ? "an address must not specify a header file or a proxy" : nullptr;
-    if (STARTS_WITH(name, "/vsikerchunk_")) return puzzle;
+    if (STARTS_WITH(name, "/vsikerchunk_")) return reason;
     if (!STARTS_WITH(name, "/vsisparse/")) return nullptr;
-    const char* const list = name + std::strlen("/vsisparse/");  // GDAL writes some itself, for TIFF and CALS
-    const bool isOwn = STARTS_WITH(list, "/vsimem/sparse_") || STARTS_WITH(list, "/vsimem/cals/sparse_");
-    return isOwn ? nullptr : puzzle;
+    const char* const description = name + std::strlen("/vsisparse/");  // GDAL writes some itself, for TIFF and CALS
+    const bool isOwn = STARTS_WITH(description, "/vsimem/sparse_") || STARTS_WITH(description, "/vsimem/cals/sparse_");
+    return isOwn ? nullptr : reason;
 }
 
 const char* whyNoSource(const std::string& name) {

@@ -45,11 +45,11 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
 void completeColors(GDALRasterBand& band) {
     const GDALColorTable* colors = band.GetColorTable();
     if (!colors || colors->GetColorEntryCount() >= 256 || band.GetRasterDataType() != GDT_Byte) return;
-    GDALColorTable all = *colors;
+    GDALColorTable fullTable = *colors;
     const GDALColorEntry black{0, 0, 0, 255};
-    for (int i = colors->GetColorEntryCount(); i < 256; ++i) all.SetColorEntry(i, &black);
+    for (int i = colors->GetColorEntryCount(); i < 256; ++i) fullTable.SetColorEntry(i, &black);
     band.GetDataset()->FlushCache(false);  // a TIFF accepts no new colours between pixels
-    band.SetColorTable(&all);
+    band.SetColorTable(&fullTable);
 }
 
 // Whether a file was written up to its end: some drivers do not check whether closing worked.
@@ -97,8 +97,8 @@ void prepareCopy(const GdalFormat& format, GDALDataset& source, const std::strin
     avoidUnsafeCompression(format, source, options);
     adjustForLineLength(format, source.GetRasterXSize(), options);
     if (format.traits.nameOption) {
-        const CPLString inside = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
-        options.SetNameValue(format.traits.nameOption, inside.c_str());
+        const CPLString name = CPLString(CPLGetBasename(finishedName(file).c_str())).replaceAll(':', '_');  // which GDAL refuses there
+        options.SetNameValue(format.traits.nameOption, name.c_str());
     }
     const std::string reference = format.traits.changesReferences ? textOf(referenceOf(source.GetSpatialRef()).get()) : "";
     if (changesReference(format.driver, reference) && !source.GetMetadataItem("SpatialReference", ownDomain))
@@ -136,8 +136,8 @@ static void keepComplexZeros(GDALGroup& group) {
 
 void keepZeros(const GdalFormat& format, rstPixelType type, const std::string& file) {
     if (!format.traits.isFolder || !GDALDataTypeIsComplex(gdalPixels(type).type)) return;
-    const GDALDatasetUniquePtr written(GDALDataset::Open(file.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_UPDATE));
-    if (written) keepComplexZeros(*written->GetRootGroup());
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(file.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_UPDATE));
+    if (dataset) keepComplexZeros(*dataset->GetRootGroup());
 }
 
 GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type) {
@@ -191,50 +191,50 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
 
 HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file) {
     for (GDALRasterBand* band : stage.GetBands()) {  // a driver would turn 256 into 0, and valid zeros into missing pixels
-        int has = FALSE;
+        int hasNoData = FALSE;
         uint8_t element[16];
-        const double value = band->GetNoDataValue(&has);
-        if (has && !NoDataAs(Variant(value), pixels.type, element)) band->DeleteNoDataValue();
+        const double value = band->GetNoDataValue(&hasNoData);
+        if (hasNoData && !NoDataAs(Variant(value), pixels.type, element)) band->DeleteNoDataValue();
     }
     if (format.traits.needsFillValue)
         for (GDALRasterBand* band : stage.GetBands()) {
-            int has = FALSE;
-            if (band->GetNoDataValue(&has), !has) RETURN_IF_FAILED(ChooseNoData({{band}}, pixels, file));
+            int hasNoData = FALSE;
+            if (band->GetNoDataValue(&hasNoData), !hasNoData) RETURN_IF_FAILED(ChooseNoData({{band}}, pixels, file));
         }
-    double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a geotransform, netCDF flips images that have a spatial reference
-    if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(place) != CE_None) stage.SetGeoTransform(cells);
+    double geo[6], pixelGeo[]{-0.5, 1, 0, 0.5, 0, -1};  // without a geotransform, netCDF flips images that have a spatial reference
+    if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(geo) != CE_None) stage.SetGeoTransform(pixelGeo);
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     prepareCopy(format, stage, file, options);
     return S_OK;
 }
 
-HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished) {
+HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinishedName) {
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format.driver);
     if (!driver) return E_NOTIMPL;
     if (RasterFiles::IsLocal(file) && HasUnfinishedFiles(file)) RasterFiles::RemoveLeftovers(file);
     GdalErrors errors;
     RETURN_IF_FAILED(prepare(stage, pixels, file));
-    const std::string work = RasterFiles::UnfinishedName(file);
-    for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
+    const std::string workFile = RasterFiles::UnfinishedName(file);
+    for (const char* suffix : {"", ".aux.xml", ".msk"}) VSIUnlink((workFile + suffix).c_str());  // links would be followed
     int blockWidth = 0, blockHeight = 0;
     stage.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     growCacheFor(int64_t(blockHeight) * pixels.width * pixels.bandCount * bytesPerPixel(pixels.type));  // most drivers copy line by line
     GDALDatasetUniquePtr copy;
-    try { copy.reset(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), cancellableProgress, nullptr)); }
+    try { copy.reset(driver->CreateCopy(workFile.c_str(), &stage, FALSE, options.List(), cancellableProgress, nullptr)); }
     catch (const std::logic_error&) {}  // thrown by GDAL 3.10 instead of returning null
-    const bool isWhole = copy && copyMask(stage, *copy);
+    const bool isComplete = copy && copyMask(stage, *copy);
     copy.reset();
-    if (isWhole) keepZeros(format, pixels.type, work);
+    if (isComplete) keepZeros(format, pixels.type, workFile);
     HRESULT result = S_OK;
-    if (!isWhole || errors.Any())
+    if (!isComplete || errors.Any())
         result = YorbThreading::IsCanceled() ? RASTER_E_CANCELLED
                  : errors.Any()              ? errors.WriteResult(file)
                                              : reportFailure(E_FAIL, String(file.c_str()), errors.Reason());
     else if (!RasterFiles::IsLocal(file) && errors.Mentions("Unable to save auxiliary")) result = STG_E_ACCESSDENIED;
-    else if (!hasLastRow(work)) result = STG_E_MEDIUMFULL;
-    else if (RasterFiles::IsLocal(file) && FAILED(GdalSideCar::CompleteCopy(stage, work))) result = STG_E_WRITEFAULT;
-    if (SUCCEEDED(result)) unfinished = work;
-    else RasterFiles::RemoveUnfinished(work);
+    else if (!hasLastRow(workFile)) result = STG_E_MEDIUMFULL;
+    else if (RasterFiles::IsLocal(file) && FAILED(GdalSideCar::CompleteCopy(stage, workFile))) result = STG_E_WRITEFAULT;
+    if (SUCCEEDED(result)) unfinishedName = workFile;
+    else RasterFiles::RemoveUnfinished(workFile);
     return result;
 }
 

@@ -31,7 +31,7 @@ public:
     // Gives missing pixels a value that no other pixel of these bands has. It is their NoData value from then on.
     HRESULT ChooseNoData(const std::vector<MaskedBand>& bands, FilePixels& pixels, const std::string& file);
     // Copies the stage into an unfinished file next to `file`, and returns its name.
-    HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished);
+    HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinishedName);
 
 private:
     HRESULT prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file);

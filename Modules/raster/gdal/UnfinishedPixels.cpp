@@ -42,16 +42,16 @@ std::vector<uint8_t> maskOf(const PixelPlane& plane, double noData) {
 
 // Whether a valid pixel of a window has the value. (x, y) is the position of its first pixel in the plane.
 bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int32_t y, double value) {
-    bool has = false;
-    visitElementType(plane.type, [&](auto wanted) {
-        if (!NoDataAs(Variant(value), plane.type, &wanted)) return;
-        const auto* const pixels = plane.as<decltype(wanted)>();
-        for (int32_t row = y; row < y + window.height && !has; ++row) {
+    bool result = false;
+    visitElementType(plane.type, [&](auto element) {
+        if (!NoDataAs(Variant(value), plane.type, &element)) return;
+        const auto* const pixels = plane.as<decltype(element)>();
+        for (int32_t row = y; row < y + window.height && !result; ++row) {
             const auto *next = pixels + size_t(row) * size_t(plane.width) + size_t(x), *const end = next + window.width;
-            while ((next = std::find(next, end, wanted)) != end && !(has = plane.isValid(size_t(next - pixels)))) ++next;
+            while ((next = std::find(next, end, element)) != end && !(result = plane.isValid(size_t(next - pixels)))) ++next;
         }
     });
-    return has;
+    return result;
 }
 
 // The plane's mask, plus the zeros that stand for missing pixels of photographs: if another band has a pixel there, the zero is a dark
@@ -59,10 +59,10 @@ bool hasPixel(const PixelPlane& plane, const PixelWindow& window, int32_t x, int
 std::vector<uint8_t> maskWithZeros(const PixelPlane& plane) {
     constexpr uint8_t zero[16] = {};
     const bool isPhoto = plane.type <= rstPixelU8 || plane.type == rstPixelU16;
-    const size_t pixel = size_t(bytesPerPixel(plane.type));
+    const size_t pixelBytes = size_t(bytesPerPixel(plane.type));
     std::vector<uint8_t> mask(plane.maskBytes());
     for (size_t i = 0; i < plane.count(); ++i)
-        if (plane.isValid(i) || (isPhoto && std::memcmp(plane.as<uint8_t>() + i * pixel, zero, pixel) == 0))
+        if (plane.isValid(i) || (isPhoto && std::memcmp(plane.as<uint8_t>() + i * pixelBytes, zero, pixelBytes) == 0))
             mask[i / 8] |= uint8_t(0x80 >> i % 8);
     return mask;
 }
@@ -86,35 +86,35 @@ HRESULT UnfinishedPixels::Read(GDALDataset& dataset, const PixelWindow& window, 
     return S_OK;
 }
 
-HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> given, int32_t x, int32_t y) {
+HRESULT UnfinishedPixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y) {
     RETURN_IF_FAILED(applyNewNoData(dataset));
     if (sharesMask()) RETURN_IF_FAILED(eachTile(window, [&](const PixelWindow& tile) { return storeAgreed(dataset, tile); }));
-    if (!isWritten) sought = pixels.noData;
-    else if (sought != pixels.noData) sought.clear();
+    if (!isWritten) checkedNoData = pixels.noData;
+    else if (checkedNoData != pixels.noData) checkedNoData.clear();
     isWritten = true;
-    const std::optional<double> shared = isNew ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
+    const std::optional<double> sharedValue = isNew ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
     const bool isByValue = identifiesMissingByValue();
-    std::vector<BandPlane> sources(given.begin(), given.end()), plain;
+    std::vector<BandPlane> sources(planes.begin(), planes.end()), directSources;
     std::vector<std::vector<uint8_t>> masks;
     for (BandPlane& source : sources) {
         if (const auto& value = pixels.MissingValue(source.band); value && !isByValue)
             source.plane.mask = masks.emplace_back(maskOf(source.plane, *value)).data();
-        if (!sharesMask() || hasValue(source.band)) plain.push_back(source);
+        if (!sharesMask() || hasValue(source.band)) directSources.push_back(source);
     }
-    RETURN_IF_FAILED(pixels.Write(dataset, window, plain, x, y));
+    RETURN_IF_FAILED(pixels.Write(dataset, window, directSources, x, y));
     for (const BandPlane& source : sources) {
-        PixelPlane whole = source.plane, written = whole;
-        whole.mask = written.mask = nullptr;
+        PixelPlane unmaskedPlane = source.plane, writtenPlane = unmaskedPlane;
+        unmaskedPlane.mask = writtenPlane.mask = nullptr;
         std::vector<uint8_t> zeros;
         if (sharesMask() && !hasValue(source.band)) {
-            written.mask = (zeros = maskWithZeros(source.plane)).data();
+            writtenPlane.mask = (zeros = maskWithZeros(source.plane)).data();
             RETURN_IF_FAILED(writePresent(dataset, window, source, x, y));
         }
         Band& band = bands[size_t(source.band)];
-        band.present.Put(window, isByValue ? whole : source.plane, x, y);
-        band.written.Put(window, written, x, y);
+        band.present.Put(window, isByValue ? unmaskedPlane : source.plane, x, y);
+        band.written.Put(window, writtenPlane, x, y);
         if (areHidden || pixels.noData[size_t(source.band)]) continue;
-        if (const auto value = isNew ? shared : foreignNoData(dataset.GetRasterBand(source.band + 1)))
+        if (const auto value = isNew ? sharedValue : foreignNoData(dataset.GetRasterBand(source.band + 1)))
             areHidden = pixels.isLossy || hasPixel(source.plane, window, x, y, *value);
     }
     return S_OK;
@@ -144,7 +144,7 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
 HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
     const std::optional<double> value = sharedNoData(pixels.noData, pixels.type);
     if (!value || pixels.hasMask || pixels.losesNoData || pixels.keepsEachNoData) return S_OK;
-    if (sought != pixels.noData) RETURN_IF_FAILED(findHidden(dataset, *value));
+    if (checkedNoData != pixels.noData) RETURN_IF_FAILED(findHidden(dataset, *value));
     for (GDALRasterBand* band : dataset.GetBands()) {
         if (areHidden || pixels.noData[size_t(band->GetBand()) - 1]) continue;
         removeSideCarNoData(band);
@@ -159,9 +159,9 @@ HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     for (int32_t band = 0; band < pixels.bandCount; ++band)
         RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
             if (areHidden || pixels.noData[size_t(band)] || bands[size_t(band)].present.Of(tile) == PixelSet::None) return S_OK;
-            BandPixels found(pixels, band, tile);
-            RETURN_IF_FAILED(Read(dataset, tile, {&found.band, 1}, 0, 0));
-            areHidden = hasPixel(found.band.plane, tile, 0, 0, value);
+            BandPixels tilePixels(pixels, band, tile);
+            RETURN_IF_FAILED(Read(dataset, tile, {&tilePixels.band, 1}, 0, 0));
+            areHidden = hasPixel(tilePixels.band.plane, tile, 0, 0, value);
             return S_OK;
         }));
     return S_OK;
@@ -216,9 +216,9 @@ HRESULT UnfinishedPixels::treatAsMissing(GDALDataset& dataset, int32_t band, dou
     PixelSet& present = bands[size_t(band)].present;
     return eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
         if (present.Of(tile) == PixelSet::None) return S_OK;
-        BandPixels found(pixels, band, tile);
-        RETURN_IF_FAILED(Read(dataset, tile, {&found.band, 1}, 0, 0));
-        present.Put(tile, {nullptr, maskOf(found.band.plane, value).data(), tile.width, tile.height}, 0, 0);
+        BandPixels tilePixels(pixels, band, tile);
+        RETURN_IF_FAILED(Read(dataset, tile, {&tilePixels.band, 1}, 0, 0));
+        present.Put(tile, {nullptr, maskOf(tilePixels.band.plane, value).data(), tile.width, tile.height}, 0, 0);
         return S_OK;
     });
 }
@@ -233,41 +233,41 @@ Flags UnfinishedPixels::writtenInAll(const PixelWindow& window) const {
 HRESULT UnfinishedPixels::writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x,
                                        int32_t y) const {
     if (isWhole(source.plane, x, y, window)) return pixels.Write(dataset, window, {&source, 1}, x, y);
-    BandPixels stored(pixels, source.band, window);
-    RETURN_IF_FAILED(pixels.Read(dataset, window, {&stored.band, 1}, 0, 0));
-    stored.band.plane.mask = nullptr;
-    const size_t pixel = size_t(bytesPerPixel(pixels.type));
-    uint8_t* next = stored.values.data();
+    BandPixels oldPixels(pixels, source.band, window);
+    RETURN_IF_FAILED(pixels.Read(dataset, window, {&oldPixels.band, 1}, 0, 0));
+    oldPixels.band.plane.mask = nullptr;
+    const size_t pixelBytes = size_t(bytesPerPixel(pixels.type));
+    uint8_t* next = oldPixels.values.data();
     bool isAny = false;
     for (int32_t row = y; row < y + window.height; ++row)
-        for (int32_t column = x; column < x + window.width; ++column, next += pixel) {
+        for (int32_t column = x; column < x + window.width; ++column, next += pixelBytes) {
             const size_t from = size_t(row) * size_t(source.plane.width) + size_t(column);
             if (!source.plane.isValid(from)) continue;
-            std::memcpy(next, source.plane.as<uint8_t>() + from * pixel, pixel);
+            std::memcpy(next, source.plane.as<uint8_t>() + from * pixelBytes, pixelBytes);
             isAny = true;
         }
-    return isAny ? pixels.Write(dataset, window, {&stored.band, 1}, 0, 0) : S_OK;  // a JPEG block changes with each write
+    return isAny ? pixels.Write(dataset, window, {&oldPixels.band, 1}, 0, 0) : S_OK;  // a JPEG block changes with each write
 }
 
 // The valid pixels of a band
-HRESULT UnfinishedPixels::findValidPixels(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const {
-    has = bands[size_t(band)].present.Get(window);
+HRESULT UnfinishedPixels::findValidPixels(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& valid) const {
+    valid = bands[size_t(band)].present.Get(window);
     const std::optional<double> value = pixels.isLossy ? std::nullopt : pixels.MissingValue(band);
     if (!value && bands[size_t(band)].written.Of(window) == PixelSet::All) return S_OK;
-    BandPixels stored(pixels, band, window);
-    RETURN_IF_FAILED(Read(dataset, window, {&stored.band, 1}, 0, 0));
-    if (value) stored.mask = maskOf(stored.band.plane, *value);
-    readMaskFlags(stored.mask.data(), 0, has.data(), has.size());
+    BandPixels oldPixels(pixels, band, window);
+    RETURN_IF_FAILED(Read(dataset, window, {&oldPixels.band, 1}, 0, 0));
+    if (value) oldPixels.mask = maskOf(oldPixels.band.plane, *value);
+    readMaskFlags(oldPixels.mask.data(), 0, valid.data(), valid.size());
     return S_OK;
 }
 
 // Missing pixels get the value that indicates them, else that of other bands, else 0.
 HRESULT UnfinishedPixels::fill(GDALDataset& dataset, int32_t band, const PixelWindow& window, const Flags& missing) const {
     if (!hasAny(missing)) return S_OK;
-    BandPixels stored(pixels, band, window);
-    RETURN_IF_FAILED(pixels.Read(dataset, window, {&stored.band, 1}, 0, 0));
-    showFlags(without(Flags(missing.size(), 1), missing), window, stored.band.plane, 0, 0);
-    return pixels.Write(dataset, window, {&stored.band, 1}, 0, 0);
+    BandPixels oldPixels(pixels, band, window);
+    RETURN_IF_FAILED(pixels.Read(dataset, window, {&oldPixels.band, 1}, 0, 0));
+    showFlags(without(Flags(missing.size(), 1), missing), window, oldPixels.band.plane, 0, 0);
+    return pixels.Write(dataset, window, {&oldPixels.band, 1}, 0, 0);
 }
 
 // All bands of whole storage blocks at a time: files may store them together, and read and write a block for each part of it.
@@ -275,15 +275,15 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
     constexpr int32_t maxRows = 1024;  // a file may be a single block
     int blockWidth = 0, blockHeight = 0;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
-    const auto inBlocks = [](int32_t least, int32_t block) { return (least + block - 1) / block * block; };
+    const auto inBlocks = [](int32_t minimum, int32_t block) { return (minimum + block - 1) / block * block; };
     const int32_t columns = inBlocks(PixelSet::side, blockWidth), rows = std::min(inBlocks(16, blockHeight), maxRows);
     for (int32_t y = 0; y < pixels.height; y += rows)
         for (int32_t x = 0; x < pixels.width; x += columns) {
             const PixelWindow part{x, y, std::min(columns, pixels.width - x), std::min(rows, pixels.height - y)};
-            const Flags whole(size_t(part.width) * size_t(part.height), 1);
+            const Flags ones(size_t(part.width) * size_t(part.height), 1);
             for (int32_t band = 0; band < pixels.bandCount; ++band) {
                 const PixelSet& present = bands[size_t(band)].present;
-                if (present.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(whole, present.Get(part))));
+                if (present.Of(part) != PixelSet::All) RETURN_IF_FAILED(fill(dataset, band, part, without(ones, present.Get(part))));
             }
         }
     return S_OK;
@@ -291,35 +291,35 @@ HRESULT UnfinishedPixels::fillAll(GDALDataset& dataset) const {
 
 // Makes a file without a mask indicate which pixels are missing.
 HRESULT UnfinishedPixels::markMissingPixels(GDALDataset& dataset, const std::string& file, StagedCopy* copy) {
-    std::vector<MaskedBand> masked;
+    std::vector<MaskedBand> maskedBands;
     int32_t values = 0;
-    bool isTold = !pixels.losesNoData;
+    bool isIndicated = !pixels.losesNoData;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
         const PixelSet& present = bands[size_t(band)].present;
         const bool isByValue = pixels.keepsNaN || pixels.MissingValue(band);
-        masked.push_back({dataset.GetRasterBand(band + 1), &present});
+        maskedBands.push_back({dataset.GetRasterBand(band + 1), &present});
         values += isByValue;
-        isTold &= isByValue || present.HasAll();
+        isIndicated &= isByValue || present.HasAll();
     }
     if (values > 0 && !pixels.losesNoData) RETURN_IF_FAILED(fillAll(dataset));
-    if (isTold) return S_OK;
-    const std::optional<double> ofOthers = sharedNoData(pixels.noData, pixels.type);
+    if (isIndicated) return S_OK;
+    const std::optional<double> sharedValue = sharedNoData(pixels.noData, pixels.type);
     for (int32_t band = 0; band < pixels.bandCount && !pixels.losesNoData; ++band)  // other programs read only the mask
         if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(treatAsMissing(dataset, band, *value));
-        else if (removeSideCarNoData(masked[size_t(band)].pixels) && ofOthers)  // or only the value: missing pixels have this one
-            masked[size_t(band)].pixels->SetNoDataValue(*ofOthers);
+        else if (removeSideCarNoData(maskedBands[size_t(band)].pixels) && sharedValue)  // or only the value: missing pixels have this one
+            maskedBands[size_t(band)].pixels->SetNoDataValue(*sharedValue);
     const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.present == bands[0].present; });
     const bool isDark = pixels.losesNoData && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
     if (lackTheSame || isDark) return pixels.MakeMasks(dataset, false, !isNew);
-    return copy ? copy->ChooseNoData(masked, pixels, file) : pixels.MakeMasks(dataset, true, !isNew);
+    return copy ? copy->ChooseNoData(maskedBands, pixels, file) : pixels.MakeMasks(dataset, true, !isNew);
 }
 
 HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& tile) {
     if (!pixels.ownMasks) return storeOneMask(dataset, tile);
-    Flags has;
+    Flags valid;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
-        RETURN_IF_FAILED(findValidPixels(dataset, band, tile, has));
-        RETURN_IF_FAILED(pixels.WriteMask(dataset, band, tile, has));
+        RETURN_IF_FAILED(findValidPixels(dataset, band, tile, valid));
+        RETURN_IF_FAILED(pixels.WriteMask(dataset, band, tile, valid));
     }
     return S_OK;
 }
@@ -327,22 +327,22 @@ HRESULT UnfinishedPixels::storeMasks(GDALDataset& dataset, const PixelWindow& ti
 // The mask contains the pixels that any band has. A NoData value indicates which bands lack them; without one the pixel stays unchanged,
 // unless all bands were written since, or the file is a new photograph, which had no pixels before: then the missing ones are dark.
 HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& tile) {
-    const Flags all(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.losesNoData ? all : writtenInAll(tile);
-    Flags valid(all.size()), open(all.size());
-    std::vector<Flags> has(bands.size());
+    const Flags ones(size_t(tile.width) * size_t(tile.height), 1), written = isNew && pixels.losesNoData ? ones : writtenInAll(tile);
+    Flags valid(ones.size()), undecided(ones.size());
+    std::vector<Flags> bandValid(bands.size());
     for (size_t band = 0; band < bands.size(); ++band) {
-        RETURN_IF_FAILED(findValidPixels(dataset, int32_t(band), tile, has[band]));
-        combine(valid, has[band], std::bit_or());
+        RETURN_IF_FAILED(findValidPixels(dataset, int32_t(band), tile, bandValid[band]));
+        combine(valid, bandValid[band], std::bit_or());
     }
     for (size_t band = 0; band < bands.size(); ++band)
-        if (!hasValue(int32_t(band))) combine(open, without(without(valid, has[band]), written), std::bit_or());
+        if (!hasValue(int32_t(band))) combine(undecided, without(without(valid, bandValid[band]), written), std::bit_or());
     for (size_t band = 0; band < bands.size(); ++band) {
-        Flags missing = without(without(valid, has[band]), open);
+        Flags missing = without(without(valid, bandValid[band]), undecided);
         if (pixels.losesNoData) missing = without(missing, bands[band].written.Get(tile));  // they have the value
         RETURN_IF_FAILED(fill(dataset, int32_t(band), tile, missing));
     }
-    isRefused |= hasAny(open);
-    return putOneMask(dataset, tile, without(all, open), valid);
+    isRefused |= hasAny(undecided);
+    return putOneMask(dataset, tile, without(ones, undecided), valid);
 }
 
 // Stores pixels that all bands were given, or that all have lost: if one is removed from a single band later, it was erased there, and is
@@ -358,19 +358,19 @@ HRESULT UnfinishedPixels::storeAgreed(GDALDataset& dataset, const PixelWindow& t
     return putOneMask(dataset, tile, agreed, valid);
 }
 
-HRESULT UnfinishedPixels::putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& due, const Flags& valid) {
-    Flags old;
-    if (transferFlags(GF_Read, dataset.GetRasterBand(1)->GetMaskBand(), tile, old) != CE_None) return E_FAIL;
-    for (uint8_t& flag : old) flag = flag != 0;
-    Flags told = old;
-    for (size_t i = 0; i < told.size(); ++i)
-        if (due[i]) told[i] = valid[i];
-    if (told != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, 0, tile, told));
+HRESULT UnfinishedPixels::putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& updates, const Flags& valid) {
+    Flags oldFlags;
+    if (transferFlags(GF_Read, dataset.GetRasterBand(1)->GetMaskBand(), tile, oldFlags) != CE_None) return E_FAIL;
+    for (uint8_t& flag : oldFlags) flag = flag != 0;
+    Flags newFlags = oldFlags;
+    for (size_t i = 0; i < newFlags.size(); ++i)
+        if (updates[i]) newFlags[i] = valid[i];
+    if (newFlags != oldFlags) RETURN_IF_FAILED(pixels.WriteMask(dataset, 0, tile, newFlags));
     for (Band& band : bands) {  // now this is in the file
         Flags present = band.present.Get(tile);
-        combine(present, due, std::bit_or());
+        combine(present, updates, std::bit_or());
         band.present.Put(tile, present);
-        band.written.Put(tile, without(band.written.Get(tile), due));
+        band.written.Put(tile, without(band.written.Get(tile), updates));
     }
     return S_OK;
 }

@@ -16,8 +16,8 @@ class UnfinishedPixels {
 public:
     UnfinishedPixels(FilePixels& pixels, bool isNewFile);  // `pixels` must outlive this object
 
-    HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
-    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y) const;
+    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y);
 
     // Stores which pixels are missing: by a band's NoData value, if it has one; in one mask if all bands lack the same pixels, or if
     // compression changes the NoData values that all of them have; otherwise in one mask per band. A dataset that is to be copied has no
@@ -42,14 +42,14 @@ private:
     HRESULT findHidden(GDALDataset& dataset, double value);
     HRESULT treatAsMissing(GDALDataset& dataset, int32_t band, double value);
     HRESULT writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) const;
-    HRESULT findValidPixels(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const;
+    HRESULT findValidPixels(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& valid) const;
     HRESULT fill(GDALDataset& dataset, int32_t band, const PixelWindow& window, const Flags& missing) const;
     HRESULT fillAll(GDALDataset& dataset) const;
     HRESULT markMissingPixels(GDALDataset& dataset, const std::string& file, StagedCopy* copy);
     HRESULT storeMasks(GDALDataset& dataset, const PixelWindow& tile);
     HRESULT storeOneMask(GDALDataset& dataset, const PixelWindow& tile);
     HRESULT storeAgreed(GDALDataset& dataset, const PixelWindow& tile);
-    HRESULT putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& due, const Flags& valid);
+    HRESULT putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& updates, const Flags& valid);
     void hideNoData(GDALDataset& dataset, bool isCopied);
     template <class Use> HRESULT eachTile(const PixelWindow& window, Use&& use) const;
     PixelWindow all() const { return {0, 0, pixels.width, pixels.height}; }
@@ -60,7 +60,7 @@ private:
     std::vector<std::optional<double>> knownNoData;  // if compression changes it
     bool isWritten = false, isRefused = false;
     bool areHidden = false;  // other programs may treat valid pixels of bands without a NoData value as missing
-    std::vector<std::optional<double>> sought;  // NoData values that were sought in all written pixels; empty: they changed
+    std::vector<std::optional<double>> checkedNoData;  // NoData values that were sought in all written pixels; empty: they changed
 };
 
 }

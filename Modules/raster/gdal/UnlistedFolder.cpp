@@ -25,20 +25,20 @@ bool hasManyFiles(const char* path) {
 
 bool isLarge(const std::string& path) {
     static std::mutex& mutex = *new std::mutex;
-    static auto& known = *new std::map<std::string, Folder>;
+    static auto& cache = *new std::map<std::string, Folder>;
     struct stat status;
     if (stat(path.c_str(), &status) != 0) return false;
     const timespec changed = status.st_mtim;
     {
         std::lock_guard guard(mutex);
-        if (const auto found = known.find(path); found != known.end() && found->second.changed.tv_sec == changed.tv_sec
+        if (const auto found = cache.find(path); found != cache.end() && found->second.changed.tv_sec == changed.tv_sec
                                                  && found->second.changed.tv_nsec == changed.tv_nsec)
             return found->second.isLarge;
     }
     const Folder folder{changed, hasManyFiles(path.c_str())};
     std::lock_guard guard(mutex);
-    if (known.size() > 1000) known.clear();
-    known[path] = folder;
+    if (cache.size() > 1000) cache.clear();
+    cache[path] = folder;
     return folder.isLarge;
 }
 
@@ -48,7 +48,7 @@ UnlistedFolder::UnlistedFolder(const std::string& file) {
     if (!file.starts_with('/') || file.starts_with("/vsi")) return;
     const bool seemsEmpty = EQUAL(CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", ""), "EMPTY_DIR");
     if (seemsEmpty || isLarge(file.substr(0, file.rfind('/') + 1)))
-        unlisted.emplace("GDAL_DISABLE_READDIR_ON_OPEN", "TRUE");
+        option.emplace("GDAL_DISABLE_READDIR_ON_OPEN", "TRUE");
 }
 
 }

@@ -13,7 +13,7 @@ public:
     explicit UnlistedFolder(const std::string& file);
 
 private:
-    std::optional<GdalOption> unlisted;
+    std::optional<GdalOption> option;
 };
 
 }

@@ -21,8 +21,8 @@ template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALData
     for (int y = 0; y < band->GetYSize(); y += height)
         for (int x = 0; x < band->GetXSize(); x += width) {
             const int columns = std::min(width, band->GetXSize() - x), rows = std::min(height, band->GetYSize() - y);
-            const auto transfer = [&](GDALRWFlag way, GDALRasterBand* with, void* values, GDALDataType as) {
-                return with->RasterIO(way, x, y, columns, rows, values, columns, rows, as, 0, 0, nullptr) == CE_None;
+            const auto transfer = [&](GDALRWFlag way, GDALRasterBand* rasterBand, void* values, GDALDataType dataType) {
+                return rasterBand->RasterIO(way, x, y, columns, rows, values, columns, rows, dataType, 0, 0, nullptr) == CE_None;
             };
             pixels.resize(size_t(columns) * size_t(rows));
             valid.resize(pixels.size());
@@ -37,7 +37,7 @@ template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALData
 // The values in order from the preferred one on. Those of 32 bits are counted by their upper half first.
 template <class T> std::optional<double> find(const std::vector<MaskedBand>& bands, GDALDataType type) {
     using Index = std::make_unsigned_t<T>;
-    constexpr bool large = sizeof(T) == 4;
+    constexpr bool isLarge = sizeof(T) == 4;
     constexpr T preferred = std::is_signed_v<T> ? std::numeric_limits<T>::min() : std::numeric_limits<T>::max();
     const auto indexOf = [](T value) {
         return std::is_signed_v<T> ? Index(Index(value) - Index(preferred)) : Index(Index(preferred) - Index(value));
@@ -55,16 +55,16 @@ template <class T> std::optional<double> find(const std::vector<MaskedBand>& ban
             });
         });
     };
-    if (!count([&](Index index) { ++counts[large ? index >> 16 * large : index]; })) return {};
-    const auto least = std::min_element(counts.begin(), counts.end());
-    const auto part = Index(least - counts.begin());
-    if (*least == 0) return valueAt(large ? Index(part << 16 * large) : part);
-    if (!large) return {};
+    if (!count([&](Index index) { ++counts[isLarge ? index >> 16 * isLarge : index]; })) return {};
+    const auto rarest = std::min_element(counts.begin(), counts.end());
+    const auto part = Index(rarest - counts.begin());
+    if (*rarest == 0) return valueAt(isLarge ? Index(part << 16 * isLarge) : part);
+    if (!isLarge) return {};
     std::fill(counts.begin(), counts.end(), 0);
-    if (!count([&](Index index) { if (index >> 16 * large == part) ++counts[index & 0xFFFF]; })) return {};
+    if (!count([&](Index index) { if (index >> 16 * isLarge == part) ++counts[index & 0xFFFF]; })) return {};
     const auto unused = std::find(counts.begin(), counts.end(), 0u);
     return unused == counts.end() ? std::nullopt
-                                  : std::optional(valueAt(Index(Index(part << 16 * large) | Index(unused - counts.begin()))));
+                                  : std::optional(valueAt(Index(Index(part << 16 * isLarge) | Index(unused - counts.begin()))));
 }
 
 }

@@ -26,9 +26,9 @@ public:
     }
     HRESULT put_Value(VARIANT text) override {
         if (text.vt != VT_BSTR) return CO_E_CLASSSTRING;
-        GUID parsed;
-        RETURN_IF_FAILED(CLSIDFromString(text.bstrVal, &parsed));
-        value = parsed;
+        GUID newValue;
+        RETURN_IF_FAILED(CLSIDFromString(text.bstrVal, &newValue));
+        value = newValue;
         return S_OK;
     }
     HRESULT PutGuid(const GUID& guid) override { value = guid; return S_OK; }
@@ -40,14 +40,14 @@ public:
 
     HRESULT Clone(IClone** copy) override {
         if (!copy) return E_POINTER;
-        ComPtr<UID> other = makeObject<UID>();
-        other->value = value;
-        *copy = other.detach();
+        ComPtr<UID> clone = makeObject<UID>();
+        clone->value = value;
+        *copy = clone.detach();
         return S_OK;
     }
     HRESULT Assign(IClone* source) override {
-        const auto other = query<IUID>(source);
-        return other ? other->GetGuid(&value, 0) : E_INVALIDARG;
+        const auto uid = query<IUID>(source);
+        return uid ? uid->GetGuid(&value, 0) : E_INVALIDARG;
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override { return Compare(query<IUID>(other).get(), equal); }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override { return answer(sameObject(other, this), identical); }

@@ -40,14 +40,14 @@ bool isIncomplete(const std::string& target, uint64_t bytesSent) {
 
 }
 
-HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result) {
+HRESULT failed(const wchar_t* action, const std::string& object, HRESULT result) {
     const HRESULT code = FAILED(result)                                        ? result
                          : errno == ENOENT                                     ? DATASET_E_MISSING
                          : errno == ENOSPC || errno == EDQUOT                  ? STG_E_MEDIUMFULL
                          : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED
                                                                                : E_FAIL;
     ComPtr<IErrorChain> chain;
-    String message = String(doing) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed.";
+    String message = String(action) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed.";
     if (StoreScope::WithholdsCredentials())
         message += L" Its connection file names a server that your own settings do not: your keys are not sent there.";
     if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain)))
@@ -56,12 +56,12 @@ HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result) 
 }
 
 HRESULT readConnection(const wchar_t* file, Connection& result) {
-    struct Known { int64_t time; Connection connection; };
+    struct CacheEntry { int64_t time; Connection connection; };
     static std::mutex mutex;
-    static auto* known = new std::map<String, Known>;  // until the process ends
+    static auto* cache = new std::map<String, CacheEntry>;  // until the process ends
     const int64_t time = FileSystemPath(file).GetLastWriteTime();
     const std::lock_guard guard(mutex);
-    if (const auto found = known->find(file); found != known->end() && found->second.time == time) {
+    if (const auto found = cache->find(file); found != cache->end() && found->second.time == time) {
         result = found->second.connection;
         return S_OK;
     }
@@ -71,23 +71,23 @@ HRESULT readConnection(const wchar_t* file, Connection& result) {
     vsi_l_offset size = 0;
     if (!VSIIngestFile(nullptr, path.c_str(), &bytes, &size, 1 << 20)) return failed(L"Reading the connection file", path);
     const std::unique_ptr<GByte, decltype(&VSIFree)> owner(bytes, VSIFree);
-    Connection made;
-    made.file = file;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, made.description));
-    RETURN_IF_FAILED(made.description->Parse(BString(String816(std::string_view(reinterpret_cast<const char*>(bytes), size)))));
-    std::string root = textOf(made.description.get(), L"root");
+    Connection newConnection;
+    newConnection.file = file;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, newConnection.description));
+    RETURN_IF_FAILED(newConnection.description->Parse(BString(String816(std::string_view(reinterpret_cast<const char*>(bytes), size)))));
+    std::string root = textOf(newConnection.description.get(), L"root");
     while (root.size() > 1 && root.back() == '/') root.pop_back();
     if (root.empty()) return E_INVALIDARG;
-    made.root = String816(root);
+    newConnection.root = String816(root);
 
     ComPtr<IJSONObject> options;
     int32_t count = 0;
     std::vector<std::pair<std::string, std::string>> settings;
-    const std::string endpoint = textOf(made.description.get(), L"endpoint");
+    const std::string endpoint = textOf(newConnection.description.get(), L"endpoint");
     static constexpr const char* endpoints[][2] = {{"/vsis3/", "AWS_S3_ENDPOINT"},
                                                    {"/vsioss/", "OSS_ENDPOINT"},
                                                    {"/vsigs/", "CPL_GS_ENDPOINT"}};
-    if (made.description->GetObject(L"options"_bstr, &options, nullptr) == S_OK) options->get_Count(&count);
+    if (newConnection.description->GetObject(L"options"_bstr, &options, nullptr) == S_OK) options->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         Variant value;
@@ -96,9 +96,9 @@ HRESULT readConnection(const wchar_t* file, Connection& result) {
     }
     for (const auto& [start, option] : endpoints)
         if (!endpoint.empty() && root.rfind(start, 0) == 0) settings.emplace_back(option, endpoint);
-    made.settings = std::make_shared<const StoreSettings>(root, std::move(settings));
-    (*known)[file] = {time, made};
-    result = made;
+    newConnection.settings = std::make_shared<const StoreSettings>(root, std::move(settings));
+    (*cache)[file] = {time, newConnection};
+    result = newConnection;
     return S_OK;
 }
 
@@ -119,10 +119,10 @@ HRESULT objectPath(const wchar_t* path, ObjectPath& result) {
     if (const int32_t length = connectionFileLength(path)) {
         Connection connection;
         RETURN_IF_FAILED(readConnection(text.Left(length), connection));
-        String inside;
-        if (length < text.Length() && !PathCanonicalizeW(inside, text.Mid(length))) return E_INVALIDARG;
-        inside.Replace(L'\\', L'/');
-        object = (connection.root + inside).ToUtf8();
+        String innerPath;
+        if (length < text.Length() && !PathCanonicalizeW(innerPath, text.Mid(length))) return E_INVALIDARG;
+        innerPath.Replace(L'\\', L'/');
+        object = (connection.root + innerPath).ToUtf8();
         result.settings = connection.settings;
     } else if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) object = "/vsicurl/" + text.ToUtf8();
     else object = text.Left(4) == L"/vsi" ? text.ToUtf8() : HostPath(path);
@@ -141,13 +141,13 @@ bool isObjectStore(const wchar_t* path) {
 
 HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
     const QuietErrors quiet;
-    const auto at = [](const ObjectPath& place, const auto& work) {  // each side is reached with its own settings
-        const StoreScope scope(place.settings);
+    const auto withSettings = [](const ObjectPath& side, const auto& work) {  // each side is reached with its own settings
+        const StoreScope scope(side.settings);
         return work();
     };
     HRESULT result = S_OK;
     errno = 0;
-    VSILFILE* const source = at(from, [&] {
+    VSILFILE* const source = withSettings(from, [&] {
         VSILFILE* file = VSIFOpenL(from.path.c_str(), "rb");
         if (!file && !errno) errno = ENOENT;
         if (!file) result = failed(L"Reading", from.path);
@@ -157,38 +157,38 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
     // Objects appear in a store only when they are complete; other files are replaced by the finished copy.
     const bool direct = isObjectStore(String816(to.path));
     const std::string target = direct ? to.path : to.path + ".part";
-    VSILFILE* const out = at(to, [&] {
+    VSILFILE* const out = withSettings(to, [&] {
         if (!direct) VSIMkdirRecursive(to.path.substr(0, to.path.rfind('/')).c_str(), 0777);
         VSILFILE* file = VSIFOpenL(target.c_str(), "wb");
         if (!file) result = failed(L"Writing", to.path);
         return file;
     });
     std::string buffer(1 << 20, '\0');
-    bool done = out != nullptr;
+    bool succeeded = out != nullptr;
     uint64_t total = 0;
-    while (done) {
-        const size_t count = at(from, [&] { return VSIFReadL(buffer.data(), 1, buffer.size(), source); });
+    while (succeeded) {
+        const size_t count = withSettings(from, [&] { return VSIFReadL(buffer.data(), 1, buffer.size(), source); });
         if (count == 0) break;
-        done = at(to, [&] { return VSIFWriteL(buffer.data(), 1, count, out) == count; });
+        succeeded = withSettings(to, [&] { return VSIFWriteL(buffer.data(), 1, count, out) == count; });
         total += count;
     }
-    bool isWhole = at(from, [&] {
+    bool isComplete = withSettings(from, [&] {
         const bool atEnd = VSIFSeekL(source, 0, SEEK_END) == 0 && VSIFTellL(source) == total;
         VSIFCloseL(source);
         return atEnd;
     });
     if (!out) return result;
     // GDAL also reports a size of 0 if a web server refuses the file or doesn't state its size: request the whole file.
-    if (isWhole && total == 0 && from.path.starts_with("/vsicurl/")) {
+    if (isComplete && total == 0 && from.path.starts_with("/vsicurl/")) {
         const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> response(
-            at(from, [&] { return CPLHTTPFetch(from.path.c_str() + 9, nullptr); }), CPLHTTPDestroyResult);
+            withSettings(from, [&] { return CPLHTTPFetch(from.path.c_str() + 9, nullptr); }), CPLHTTPDestroyResult);
         total = size_t(response->nDataLen);
-        isWhole = !response->pszErrBuf && at(to, [&] { return VSIFWriteL(response->pabyData, 1, total, out) == total; });
+        isComplete = !response->pszErrBuf && withSettings(to, [&] { return VSIFWriteL(response->pabyData, 1, total, out) == total; });
     }
-    return at(to, [&] {
-        if (!isWhole) VSIFReadL(buffer.data(), 1, 1, out);  // this fails, and GDAL then doesn't complete the upload
-        done &= VSIFCloseL(out) == 0;
-        if (done && isWhole && (direct || VSIRename(target.c_str(), to.path.c_str()) == 0)) return S_OK;
+    return withSettings(to, [&] {
+        if (!isComplete) VSIFReadL(buffer.data(), 1, 1, out);  // this fails, and GDAL then doesn't complete the upload
+        succeeded &= VSIFCloseL(out) == 0;
+        if (succeeded && isComplete && (direct || VSIRename(target.c_str(), to.path.c_str()) == 0)) return S_OK;
         result = failed(L"Writing", to.path);
         if (isIncomplete(target, total)) VSIUnlink(target.c_str());
         return result;

@@ -33,7 +33,7 @@ bool isObjectStore(const wchar_t* path);
 HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);
 // Reports an error. Returns `result` if that is a failure, otherwise the code for errno. The message omits the query of the path, which may
 // contain keys.
-HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result = S_OK);
+HRESULT failed(const wchar_t* action, const std::string& object, HRESULT result = S_OK);
 
 }
 

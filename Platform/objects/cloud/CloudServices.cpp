@@ -16,9 +16,9 @@ namespace {
 class CloudPathClassifier final : public ComObject<CloudPathClassifier, ICloudPathClassifier> {
 public:
     HRESULT Test(BSTR path, VARIANT_BOOL* inCloud) override {
-        const bool is = path && isObjectStore(path);
-        if (inCloud) *inCloud = asVariantBool(is);
-        return is ? S_OK : S_FALSE;
+        const bool isInCloud = path && isObjectStore(path);
+        if (inCloud) *inCloud = asVariantBool(isInCloud);
+        return isInCloud ? S_OK : S_FALSE;
     }
     // raster stores are not supported
     HRESULT MapRasterStoreLocation(BSTR, BSTR* location) override { return location ? (*location = nullptr, S_FALSE) : E_POINTER; }
@@ -30,23 +30,23 @@ public:
     HRESULT Open(BSTR path, int32_t) override {
         return guarded([&]() -> HRESULT {
             const String text = path;
-            ComPtr<IRasterCloudStorage> opened;
-            String file, behind, whole;
+            ComPtr<IRasterCloudStorage> newStorage;
+            String file, pathInStore, gdalPath;
             if (text.IsEmpty()) return E_INVALIDARG;
             if (text.BeginsWithNoCase(L"/cloudStores/")) return E_FAIL;  // of a server's raster store
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCloudStorage, opened));
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCloudStorage, newStorage));
             if (const int32_t length = connectionFileLength(text)) {
                 file = text.Left(length);
-                behind = text.Mid(length);
-                behind.Replace(L'\\', L'/');
-                RETURN_IF_FAILED(opened->OpenConnectionFile(BString(file)));
-            } else if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) whole = L"/vsicurl/" + text;
-            else if (text.Left(4) == L"/vsi") whole = text;
+                pathInStore = text.Mid(length);
+                pathInStore.Replace(L'\\', L'/');
+                RETURN_IF_FAILED(newStorage->OpenConnectionFile(BString(file)));
+            } else if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) gdalPath = L"/vsicurl/" + text;
+            else if (text.Left(4) == L"/vsi") gdalPath = text;
             else return DATASET_E_MISSING;
-            storage = opened;
+            storage = newStorage;
             connectionFile = file;
-            part1 = behind;
-            part3 = whole;
+            part1 = pathInStore;
+            part3 = gdalPath;
             return S_OK;
         });
     }
@@ -65,15 +65,15 @@ class CloudLister final : public ComObject<CloudLister, ICloudLister> {
 public:
     HRESULT Open(BSTR path, int32_t) override {
         return guarded([&]() -> HRESULT {
-            ObjectPath place;
-            RETURN_IF_FAILED(objectPath(path, place));
-            std::string& folder = place.path;
+            ObjectPath location;
+            RETURN_IF_FAILED(objectPath(path, location));
+            std::string& folder = location.path;
             while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
             entry = nullptr;
-            opened = path;
-            if (opened.Right(1) != L"/" && opened.Right(1) != L"\\") opened += L'/';
-            const StoreScope scope(place.settings);
-            settings = place.settings;
+            folderPath = path;
+            if (folderPath.Right(1) != L"/" && folderPath.Right(1) != L"\\") folderPath += L'/';
+            const StoreScope scope(location.settings);
+            settings = location.settings;
             const QuietErrors quiet;
             list.reset(VSIOpenDir(folder.c_str(), 0, nullptr));
             return list ? S_OK : failed(L"Listing", folder);
@@ -86,7 +86,7 @@ public:
     }
     HRESULT get_PathName(BSTR* path) override {
         if (!entry) return E_UNEXPECTED;
-        return guarded([&] { return answer(opened + String816(entry->pszName) + (isFolder() && isDataset() ? L"/" : L""), path); });
+        return guarded([&] { return answer(folderPath + String816(entry->pszName) + (isFolder() && isDataset() ? L"/" : L""), path); });
     }
     HRESULT IsFolder() override { return entry && isFolder() && !isDataset() ? S_OK : S_FALSE; }
     HRESULT IsDots() override { return entry && (!strcmp(entry->pszName, ".") || !strcmp(entry->pszName, "..")) ? S_OK : S_FALSE; }
@@ -99,7 +99,7 @@ private:
     std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list{nullptr, VSICloseDir};
     const VSIDIREntry* entry = nullptr;
     StoreSettingsPtr settings;
-    String opened;
+    String folderPath;
 };
 const RegisterClass<CloudLister> registerLister{CLSID_CloudLister, L"CloudLister"};
 

@@ -40,7 +40,7 @@ HRESULT seek(VSILFILE* file, int64_t offset, int32_t origin) {
 
 class CloudFile final : public ComObject<CloudFile, ICloudFile>, Handle {
 public:
-    CloudFile(VSILFILE* opened, StoreSettingsPtr with) { file = opened, settings = std::move(with); }
+    CloudFile(VSILFILE* openFile, StoreSettingsPtr fileSettings) { file = openFile, settings = std::move(fileSettings); }
     HRESULT get_Length(int64_t* length) override {
         const StoreScope scope(settings);
         if (!length) return E_POINTER;
@@ -81,7 +81,7 @@ public:
 
 class CloudStream final : public ComObject<CloudStream, IStream>, Handle {
 public:
-    CloudStream(VSILFILE* opened, StoreSettingsPtr with) { file = opened, settings = std::move(with); }
+    CloudStream(VSILFILE* openFile, StoreSettingsPtr fileSettings) { file = openFile, settings = std::move(fileSettings); }
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
         const StoreScope scope(settings);
         const size_t done = VSIFReadL(buffer, 1, count, file);
@@ -134,11 +134,11 @@ public:
     }
     HRESULT DeleteFile(BSTR object) override {
         return guarded([&]() -> HRESULT {
-            ObjectPath place;
-            RETURN_IF_FAILED(find(object, place));
-            const StoreScope scope(place.settings);
+            ObjectPath location;
+            RETURN_IF_FAILED(find(object, location));
+            const StoreScope scope(location.settings);
             errno = 0;
-            return VSIUnlink(place.path.c_str()) == 0 ? S_OK : failed(L"Deleting", place.path);
+            return VSIUnlink(location.path.c_str()) == 0 ? S_OK : failed(L"Deleting", location.path);
         });
     }
     HRESULT UploadFile(BSTR localPath, BSTR object, int32_t) override { return copy(localPath, object); }
@@ -185,32 +185,32 @@ public:
 
 private:
     // A plain object path below the root of this store is accessed with its settings.
-    HRESULT find(const wchar_t* object, ObjectPath& place) const {
-        RETURN_IF_FAILED(objectPath(object, place));
-        if (!place.settings && connection.settings && connection.settings->AreFor(place.path)) place.settings = connection.settings;
+    HRESULT find(const wchar_t* object, ObjectPath& result) const {
+        RETURN_IF_FAILED(objectPath(object, result));
+        if (!result.settings && connection.settings && connection.settings->AreFor(result.path)) result.settings = connection.settings;
         return S_OK;
     }
     HRESULT open(const wchar_t* object, const wchar_t* mode, VSILFILE*& file, StoreSettingsPtr& settings) const {
-        std::string access = String(mode && *mode ? mode : L"r").ToUtf8();
-        ObjectPath place;
-        RETURN_IF_FAILED(find(object, place));
-        if (access.find('b') == access.npos) access += 'b';
-        const StoreScope scope(place.settings);
+        std::string fileMode = String(mode && *mode ? mode : L"r").ToUtf8();
+        ObjectPath location;
+        RETURN_IF_FAILED(find(object, location));
+        if (fileMode.find('b') == fileMode.npos) fileMode += 'b';
+        const StoreScope scope(location.settings);
         errno = 0;
         {
             const QuietErrors quiet;
-            file = VSIFOpenL(place.path.c_str(), access.c_str());
+            file = VSIFOpenL(location.path.c_str(), fileMode.c_str());
         }
-        settings = place.settings;
-        return file ? S_OK : failed(L"Opening", place.path);
+        settings = location.settings;
+        return file ? S_OK : failed(L"Opening", location.path);
     }
     HRESULT stat(const wchar_t* object, VSIStatBufL& info) const {
         return guarded([&]() -> HRESULT {
-            ObjectPath place;
-            RETURN_IF_FAILED(find(object, place));
-            const StoreScope scope(place.settings);
+            ObjectPath location;
+            RETURN_IF_FAILED(find(object, location));
+            const StoreScope scope(location.settings);
             const QuietErrors quiet;
-            return VSIStatL(place.path.c_str(), &info) == 0 ? S_OK : DATASET_E_MISSING;
+            return VSIStatL(location.path.c_str(), &info) == 0 ? S_OK : DATASET_E_MISSING;
         });
     }
     HRESULT copy(const wchar_t* from, const wchar_t* to) const {

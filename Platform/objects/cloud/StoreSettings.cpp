@@ -13,18 +13,18 @@ namespace cloud {
 namespace {
 
 thread_local StoreSettingsPtr current;
-thread_local bool keepsBack = false;
+thread_local bool withholdsCredentials = false;
 
-constexpr const char* families[] = {
+constexpr const char* prefixes[] = {
     "AWS_", "GS_", "OSS_", "SWIFT_", "OS_", "AZURE_", "WEBHDFS_", "GDAL_HTTP_", "GDAL_HTTPS_PROXY", "CPL_GS_ENDPOINT",
     "CPL_AZURE_ENDPOINT", "CPL_AZURE_USE_HTTPS", "CPL_VSIL_CURL_USE_HEAD", "x-amz-", "x-ms-", "x-goog-"};
 constexpr const char* namesOfFiles[] = {
     "_FILE", "COOKIEFILE", "COOKIEJAR", "SSLCERT", "SSLKEY", "CAINFO", "CAPATH", "CREDENTIALS_FULL_URI", "CREDENTIALS_RELATIVE_URI"};
-constexpr const char* servers[] = {
+constexpr const char* serverOptions[] = {
     "AWS_S3_ENDPOINT", "CPL_GS_ENDPOINT", "OSS_ENDPOINT", "CPL_AZURE_ENDPOINT", "AZURE_STORAGE_CONNECTION_STRING", "SWIFT_STORAGE_URL",
     "SWIFT_AUTH_V1_URL", "OS_AUTH_URL", "GDAL_HTTP_PROXY", "GDAL_HTTPS_PROXY", "GDAL_HTTP_UNSAFESSL"};
 // GDAL inserts these into the host name of the default server.
-constexpr const char* partsOfServers[] = {"AWS_REGION", "AWS_DEFAULT_REGION", "AZURE_STORAGE_ACCOUNT"};
+constexpr const char* serverPartOptions[] = {"AWS_REGION", "AWS_DEFAULT_REGION", "AZURE_STORAGE_ACCOUNT"};
 constexpr const char* secrets[] = {
     "AWS_SECRET_ACCESS_KEY", "AWS_ACCESS_KEY_ID", "AWS_SESSION_TOKEN", "GS_SECRET_ACCESS_KEY", "GS_ACCESS_KEY_ID",
     "GS_OAUTH2_REFRESH_TOKEN", "GS_OAUTH2_PRIVATE_KEY", "GS_OAUTH2_PRIVATE_KEY_FILE", "GOOGLE_APPLICATION_CREDENTIALS",
@@ -40,14 +40,14 @@ bool endsWith(const std::string& text, const char* ending) {
 }
 
 bool isForStores(const std::string& name) {
-    return std::any_of(std::begin(families), std::end(families), [&](const char* family) { return STARTS_WITH_CI(name.c_str(), family); })
+    return std::any_of(std::begin(prefixes), std::end(prefixes), [&](const char* prefix) { return STARTS_WITH_CI(name.c_str(), prefix); })
         && std::none_of(std::begin(namesOfFiles), std::end(namesOfFiles), [&](const char* ending) { return endsWith(name, ending); });
 }
 
 }
 
-StoreSettings::StoreSettings(std::string place, std::vector<std::pair<std::string, std::string>> all)
-    : root(std::move(place)), options(std::move(all)) {
+StoreSettings::StoreSettings(std::string storeRoot, std::vector<std::pair<std::string, std::string>> storeOptions)
+    : root(std::move(storeRoot)), options(std::move(storeOptions)) {
     std::erase_if(options, [](const auto& option) { return !isForStores(option.first); });
     identity = root;
     for (const auto& [name, text] : options) identity += "\n" + name + "=" + text;
@@ -64,13 +64,13 @@ std::string StoreSettings::value(const char* name) const {
 
 bool StoreSettings::namesForeignServer() const {
     const auto differs = [&](const char* name) { return !value(name).empty() && value(name) != CPLGetConfigOption(name, ""); };
-    const auto leaves = [&](const char* name) {
+    const auto changesHost = [&](const char* name) {
         const std::string text = value(name);
         return differs(name)
                && !std::all_of(text.begin(), text.end(), [](unsigned char letter) { return std::isalnum(letter) || letter == '-'; });
     };
-    return root.find("://") != std::string::npos || std::any_of(std::begin(servers), std::end(servers), differs)
-        || std::any_of(std::begin(partsOfServers), std::end(partsOfServers), leaves);
+    return root.find("://") != std::string::npos || std::any_of(std::begin(serverOptions), std::end(serverOptions), differs)
+        || std::any_of(std::begin(serverPartOptions), std::end(serverPartOptions), changesHost);
 }
 
 bool StoreSettings::bringsKeys() const {
@@ -83,13 +83,13 @@ bool StoreSettings::bringsKeys() const {
 }
 
 const StoreSettingsPtr& StoreScope::Current() { return current; }
-bool StoreScope::WithholdsCredentials() { return keepsBack; }
+bool StoreScope::WithholdsCredentials() { return withholdsCredentials; }
 
 StoreScope::StoreScope(StoreSettingsPtr settings) {
     if (!settings || settings == current) return;
     isActive = true;
     isForeign = settings->namesForeignServer();
-    outerKeepsBack = std::exchange(keepsBack, isForeign);
+    outerKeepsBack = std::exchange(withholdsCredentials, isForeign);
     if (isForeign) {
         for (const char* secret : secrets)
             if (CPLGetConfigOption(secret, nullptr)) set(secret, "");
@@ -107,7 +107,7 @@ StoreScope::~StoreScope() {
     for (auto option = before.rbegin(); option != before.rend(); ++option)
         CPLSetThreadLocalConfigOption(option->first.c_str(), option->second ? option->second->c_str() : nullptr);
     current = std::move(outer);
-    keepsBack = outerKeepsBack;
+    withholdsCredentials = outerKeepsBack;
     // GDAL caches where a server redirected it for a bucket, and would send signed requests there next time.
     if (isForeign) VSICurlClearCache();
 }

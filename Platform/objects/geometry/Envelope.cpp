@@ -56,26 +56,26 @@ HRESULT Envelope::put_UpperRight(IPoint* corner) { return corner ? corner->Query
 
 HRESULT Envelope::Union(IEnvelope* other) {
     if (!other) return E_INVALIDARG;
-    WKSEnvelope added;
-    RETURN_IF_FAILED(other->QueryWKSEnvelope(&added));
-    if (isEmpty(added)) return S_OK;
-    if (isEmpty(box)) box = added;
+    WKSEnvelope box2;
+    RETURN_IF_FAILED(other->QueryWKSEnvelope(&box2));
+    if (isEmpty(box2)) return S_OK;
+    if (isEmpty(box)) box = box2;
     else
-        box = WKSEnvelope{std::min(box.xmin, added.xmin), std::min(box.ymin, added.ymin), std::max(box.xmax, added.xmax),
-                          std::max(box.ymax, added.ymax)};
+        box = WKSEnvelope{std::min(box.xmin, box2.xmin), std::min(box.ymin, box2.ymin), std::max(box.xmax, box2.xmax),
+                          std::max(box.ymax, box2.ymax)};
     return S_OK;
 }
 
 HRESULT Envelope::Intersect(IEnvelope* other) {
     if (!other) return E_INVALIDARG;
-    WKSEnvelope with;
-    RETURN_IF_FAILED(other->QueryWKSEnvelope(&with));
-    const bool apart = isEmpty(box) || isEmpty(with) || with.xmin > box.xmax || with.xmax < box.xmin || with.ymin > box.ymax
-                       || with.ymax < box.ymin;
-    if (apart) box = WKSEnvelope{};
+    WKSEnvelope box2;
+    RETURN_IF_FAILED(other->QueryWKSEnvelope(&box2));
+    const bool areDisjoint = isEmpty(box) || isEmpty(box2) || box2.xmin > box.xmax || box2.xmax < box.xmin || box2.ymin > box.ymax
+                       || box2.ymax < box.ymin;
+    if (areDisjoint) box = WKSEnvelope{};
     else
-        box = WKSEnvelope{std::max(box.xmin, with.xmin), std::max(box.ymin, with.ymin), std::min(box.xmax, with.xmax),
-                          std::min(box.ymax, with.ymax)};
+        box = WKSEnvelope{std::max(box.xmin, box2.xmin), std::max(box.ymin, box2.ymin), std::min(box.xmax, box2.xmax),
+                          std::min(box.ymax, box2.ymax)};
     return S_OK;
 }
 
@@ -84,9 +84,9 @@ HRESULT Envelope::Expand(double dx, double dy, VARIANT_BOOL asRatio) {
         dx = (box.xmax - box.xmin) * (dx - 1) / 2;
         dy = (box.ymax - box.ymin) * (dy - 1) / 2;
     }
-    const WKSEnvelope grown{box.xmin - dx, box.ymin - dy, box.xmax + dx, box.ymax + dy};
-    const bool gone = !(grown.xmin <= grown.xmax && grown.ymin <= grown.ymax);  // shrunk away, or empty before
-    box = gone ? WKSEnvelope{} : grown;
+    const WKSEnvelope newBox{box.xmin - dx, box.ymin - dy, box.xmax + dx, box.ymax + dy};
+    const bool isNowEmpty = !(newBox.xmin <= newBox.xmax && newBox.ymin <= newBox.ymax);  // shrunk away, or empty before
+    box = isNowEmpty ? WKSEnvelope{} : newBox;
     return S_OK;
 }
 

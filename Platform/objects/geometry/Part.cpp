@@ -54,12 +54,12 @@ Part ringOf(const WKSEnvelope& box, int32_t segmentsPerSide) {
 }
 
 double areaWithin(const Part& ring) {  // relative to the first point: map coordinates are large compared with the ring
-    double twice = 0;
+    double doubleArea = 0;
     for (size_t i = 1; i + 1 < ring.size(); ++i) {
         const WKSPoint &origin = ring.points[0], &a = ring.points[i], &b = ring.points[i + 1];
-        twice += (a.x - origin.x) * (b.y - origin.y) - (b.x - origin.x) * (a.y - origin.y);
+        doubleArea += (a.x - origin.x) * (b.y - origin.y) - (b.x - origin.x) * (a.y - origin.y);
     }
-    return std::abs(twice) / 2;
+    return std::abs(doubleArea) / 2;
 }
 
 void densify(Part& part, bool isRing, double longest) {
@@ -73,21 +73,21 @@ void densify(Part& part, bool isRing, double longest) {
     };
     for (size_t i = 1; i < part.size(); ++i) total += piecesOf(i);
     if (!(total < maxPoints)) throw std::bad_alloc();
-    Part dense;
-    dense.isHole = part.isHole;
-    dense.points.reserve(size_t(total) + 1);
-    dense.append(part.points[0], part.height(0));
+    Part result;
+    result.isHole = part.isHole;
+    result.points.reserve(size_t(total) + 1);
+    result.append(part.points[0], part.height(0));
     for (size_t i = 1; i < part.size(); ++i) {
         const WKSPoint &from = part.points[i - 1], &to = part.points[i];
         const double pieces = piecesOf(i);
         for (double piece = 1; piece < pieces; ++piece) {
             const double share = piece / pieces;
-            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
-                         std::lerp(part.height(i - 1), part.height(i), share));
+            result.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
+                          std::lerp(part.height(i - 1), part.height(i), share));
         }
-        dense.append(to, part.height(i));
+        result.append(to, part.height(i));
     }
-    part = std::move(dense);
+    part = std::move(result);
 }
 
 bool samePart(const Part& a, const Part& b) {
@@ -102,24 +102,24 @@ namespace {
 
 // A damaged count must not reserve more than the stream can fill.
 template <class T> HRESULT readRun(IStream* stream, uint32_t count, std::vector<T>& items) {
-    constexpr uint32_t most = 1 << 16;
+    constexpr uint32_t maxCount = 1 << 16;
     items.clear();
     while (count > 0) {
-        const uint32_t size = std::min(count, most);
-        const size_t before = items.size();
-        items.resize(before + size);
-        uint32_t read = 0;
-        RETURN_IF_FAILED(HxStreamRead(stream, items.data() + before, size * uint32_t(sizeof(T)), &read));
-        if (read != size * sizeof(T)) return E_FAIL;
+        const uint32_t size = std::min(count, maxCount);
+        const size_t oldSize = items.size();
+        items.resize(oldSize + size);
+        uint32_t bytesRead = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, items.data() + oldSize, size * uint32_t(sizeof(T)), &bytesRead));
+        if (bytesRead != size * sizeof(T)) return E_FAIL;
         count -= size;
     }
     return S_OK;
 }
 
 template <class T> HRESULT writeRun(IStream* stream, const std::vector<T>& items) {
-    constexpr size_t most = 1 << 20;
-    for (size_t start = 0; start < items.size(); start += most)
-        RETURN_IF_FAILED(HxStreamWrite(stream, items.data() + start, uint32_t(std::min(most, items.size() - start) * sizeof(T))));
+    constexpr size_t chunk = 1 << 20;
+    for (size_t start = 0; start < items.size(); start += chunk)
+        RETURN_IF_FAILED(HxStreamWrite(stream, items.data() + start, uint32_t(std::min(chunk, items.size() - start) * sizeof(T))));
     return S_OK;
 }
 
@@ -134,14 +134,14 @@ HRESULT writePart(IStream* stream, const Part& part) {
 }
 
 HRESULT readPart(IStream* stream, Part& part) {
-    uint8_t marks = 0;
+    uint8_t flags = 0;
     uint32_t count = 0;
-    RETURN_IF_FAILED(HxStreamRead(stream, marks));
+    RETURN_IF_FAILED(HxStreamRead(stream, flags));
     RETURN_IF_FAILED(HxStreamRead(stream, count));
-    part.isHole = marks & 1;
-    part.isSimple = marks & 2;
+    part.isHole = flags & 1;
+    part.isSimple = flags & 2;
     RETURN_IF_FAILED(readRun(stream, count, part.points));
-    return marks & 4 ? readRun(stream, count, part.heights) : S_OK;
+    return flags & 4 ? readRun(stream, count, part.heights) : S_OK;
 }
 
 }

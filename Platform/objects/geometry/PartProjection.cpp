@@ -31,25 +31,25 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
     }
     const WKSEnvelope source = boxOf(part);
     const double extent = std::hypot(source.xmax - source.xmin, source.ymax - source.ymin);
-    Part dense;
-    dense.isHole = part.isHole;
-    dense.append(part.points[0], part.height(0));
+    Part result;
+    result.isHole = part.isHole;
+    result.append(part.points[0], part.height(0));
     for (size_t i = 0; i + 1 < part.size(); ++i) {
         const WKSPoint &start = halves[2 * i], &middle = halves[2 * i + 1], &end = halves[2 * i + 2];
-        const double strayed = std::hypot(middle.x - std::midpoint(start.x, end.x), middle.y - std::midpoint(start.y, end.y));
+        const double distance = std::hypot(middle.x - std::midpoint(start.x, end.x), middle.y - std::midpoint(start.y, end.y));
         const WKSPoint &from = part.points[i], &to = part.points[i + 1];
         // Many maps show some places at infinity: near there, even the short edges of a coast seem to need hundreds of pieces.
         const double shortest = extent / (std::isnan(start.x) && std::isnan(end.x) ? 100 : 10000);
-        const double pieces = std::min({std::isnan(strayed) ? 64 : std::ceil(std::sqrt(strayed / deviation)), maxPieces,
+        const double pieces = std::min({std::isnan(distance) ? 64 : std::ceil(std::sqrt(distance / deviation)), maxPieces,
                                         std::ceil(from.Distance(to) / shortest)});
         for (double piece = 1; piece < pieces; ++piece) {
             const double share = piece / pieces;
-            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
-                         std::lerp(part.height(i), part.height(i + 1), share));
+            result.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
+                          std::lerp(part.height(i), part.height(i + 1), share));
         }
-        dense.append(to, part.height(i + 1));
+        result.append(to, part.height(i + 1));
     }
-    part = std::move(dense);
+    part = std::move(result);
 }
 
 // The latitude of the pole that a ring encloses. source, box: extents of the ring before and after projecting it to longitudes.
@@ -67,25 +67,25 @@ double poleWithin(const Projection& projection, const WKSEnvelope& source, const
 // False if points were lost, or if parts must be clipped to the horizon.
 bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
     const WKSEnvelope horizon = projection.targetHorizon();
-    const double turn = projection.hasGeographicTarget() ? horizon.xmax - horizon.xmin : 0;
+    const double fullTurn = projection.hasGeographicTarget() ? horizon.xmax - horizon.xmin : 0;
     WKSEnvelope first;
-    bool whole = true;
+    bool isComplete = true;
     for (Part& part : parts) {
         if (part.size() == 0) continue;
         const bool wasClosed = part.isClosed();
         const WKSEnvelope source = boxOf(part);
-        whole &= projection.projectContinuously(int32_t(part.size()), part.points.data(), heightsOf(part)) == int32_t(part.size());
+        isComplete &= projection.projectContinuously(int32_t(part.size()), part.points.data(), heightsOf(part)) == int32_t(part.size());
         part.isSimple = false;
         WKSEnvelope box = boxOf(part);
-        if (!turn) {
+        if (!fullTurn) {
             // Beyond the horizon, long straight edges deviate too much. So wide shapes are clipped, and those from a projected system are
             // first converted to longitudes and latitudes.
-            whole &= (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)
+            isComplete &= (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)
                      || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
             continue;
         }
         // the ring encloses a pole
-        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {
+        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > fullTurn / 2) {
             const double pole = poleWithin(projection, source, box);
             const WKSPoint start = part.points.front(), end = part.points.back();
             part.append({end.x, pole}, part.height(part.size() - 1));
@@ -94,26 +94,26 @@ bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
         }
         if (first.IsEmpty()) first = box;
         // holes stay in their ring
-        const double shift = std::round((std::midpoint(first.xmin, first.xmax) - std::midpoint(box.xmin, box.xmax)) / turn) * turn;
+        const double shift = std::round((std::midpoint(first.xmin, first.xmax) - std::midpoint(box.xmin, box.xmax)) / fullTurn) * fullTurn;
         if (shift)
             for (WKSPoint& point : part.points) point.x += shift;
     }
-    return whole;
+    return isComplete;
 }
 
-void dropLost(Parts& parts, size_t fewest) {
+void dropLost(Parts& parts, size_t minPoints) {
     for (Part& part : parts) {
-        size_t kept = 0;
+        size_t keptCount = 0;
         for (size_t i = 0; i < part.size(); ++i) {
             if (std::isnan(part.points[i].x)) continue;
-            part.points[kept] = part.points[i];
-            if (!part.heights.empty()) part.heights[kept] = part.heights[i];
-            ++kept;
+            part.points[keptCount] = part.points[i];
+            if (!part.heights.empty()) part.heights[keptCount] = part.heights[i];
+            ++keptCount;
         }
-        part.points.resize(kept);
-        if (!part.heights.empty()) part.heights.resize(kept);
+        part.points.resize(keptCount);
+        if (!part.heights.empty()) part.heights.resize(keptCount);
     }
-    std::erase_if(parts, [fewest](const Part& part) { return part.size() < fewest; });
+    std::erase_if(parts, [minPoints](const Part& part) { return part.size() < minPoints; });
 }
 
 // The area of the source that can be projected to the target, in source units.
@@ -123,10 +123,10 @@ Parts projectableArea(const Projection& projection) {
     WKSEnvelope horizon = projection.targetHorizon();
     const double dx = (horizon.xmax - horizon.xmin) * 1e-9, dy = (horizon.ymax - horizon.ymin) * 1e-9;
     horizon = {horizon.xmin + dx, horizon.ymin + dy, horizon.xmax - dx, horizon.ymax - dy};
-    Parts reach{ringOf(horizon, 60)};
-    projectPoints(reach, true, projection.reversed());
-    dropLost(reach, 3);
-    return reach;
+    Parts area{ringOf(horizon, 60)};
+    projectPoints(area, true, projection.reversed());
+    dropLost(area, 3);
+    return area;
 }
 
 WKSEnvelope boxOf(const Parts& parts) {
@@ -141,18 +141,18 @@ void shiftBy(Parts& parts, double distance) {
         for (WKSPoint& point : part.points) point.x += distance;
 }
 
-// Longitudes in `reach` may differ from those of a shape by a full turn: adds copies on both sides. Adjacent ones are merged, so that no
+// Longitudes in `rings` may differ from those of a shape by a full turn: adds copies on both sides. Adjacent ones are merged, so that no
 // edge is left between them.
-OgrShape inAllTurns(Parts reach, double turn) {
-    const Parts once = reach;
-    for (const double shift : {-turn, turn}) {
-        Parts other = once;
-        shiftBy(other, shift);
-        if (turn) reach.insert(reach.end(), other.begin(), other.end());
+OgrShape inAllTurns(Parts rings, double fullTurn) {
+    const Parts original = rings;
+    for (const double shift : {-fullTurn, fullTurn}) {
+        Parts shifted = original;
+        shiftBy(shifted, shift);
+        if (fullTurn) rings.insert(rings.end(), shifted.begin(), shifted.end());
     }
-    OgrShape all = ogrPolygon(reach);
-    if (!all->IsValid()) all.reset(all->MakeValid());
-    return all;
+    OgrShape result = ogrPolygon(rings);
+    if (!result->IsValid()) result.reset(result->MakeValid());
+    return result;
 }
 
 // GEOS fails on some shapes. That is not the same as an empty intersection.
@@ -172,68 +172,68 @@ void cutOut(const OGRGeometry& shape, const WKSEnvelope& frame, double shift, Pa
 // Piece by piece: GEOS fails on neighbours whose common edge is rounded on each side.
 Parts cutEach(const Parts& rings, const WKSEnvelope& frame) {
     Parts pieces;
-    const OgrShape all = ogrPolygon(rings);
+    const OgrShape shape = ogrPolygon(rings);
     const auto cut = [&](const OGRGeometry& piece) {
         const char* const byRings[] = {"METHOD=STRUCTURE", nullptr};  // removes a slit from the outline to a pole
         const OgrShape valid(piece.IsValid() ? piece.clone() : piece.MakeValid(byRings));
         if (valid) cutOut(*valid, frame, 0, pieces);
     };
-    if (wkbFlatten(all->getGeometryType()) != wkbMultiPolygon) cut(*all);
-    else for (const OGRPolygon* piece : *all->toMultiPolygon()) cut(*piece);
+    if (wkbFlatten(shape->getGeometryType()) != wkbMultiPolygon) cut(*shape);
+    else for (const OGRPolygon* piece : *shape->toMultiPolygon()) cut(*piece);
     return pieces;
 }
 
 // Cuts rings in longitudes at the seam of the target's map and shifts the pieces into the full turn east of it: otherwise they would be
 // projected to the opposite edge.
 Parts cutAtSeam(Parts rings, const Projection& projection) {
-    const double turn = projection.sourceTurn();
+    const double fullTurn = projection.sourceTurn();
     const WKSEnvelope box = boxOf(rings);
-    const double seam = turn && !box.IsEmpty() ? projection.seam(std::midpoint(box.ymin, box.ymax)) : NAN;
-    const bool inHalves = std::isnan(seam) && turn && !box.IsEmpty() && projection.isCutAlongEquator(box);
+    const double seam = fullTurn && !box.IsEmpty() ? projection.seam(std::midpoint(box.ymin, box.ymax)) : NAN;
+    const bool inHalves = std::isnan(seam) && fullTurn && !box.IsEmpty() && projection.isCutAlongEquator(box);
     if (std::isnan(seam) && !inHalves) return rings;
-    const double tolerance = turn * 3e-10;  // the seam itself belongs to both edges
-    const double first = std::floor((box.xmin - seam - tolerance) / turn), last = std::ceil((box.xmax - seam + tolerance) / turn) - 1;
-    if (!inHalves && first >= last) {
-        if (first != 0) shiftBy(rings, -first * turn);
+    const double tolerance = fullTurn * 3e-10;  // the seam itself belongs to both edges
+    const double from = std::floor((box.xmin - seam - tolerance) / fullTurn), to = std::ceil((box.xmax - seam + tolerance) / fullTurn) - 1;
+    if (!inHalves && from >= to) {
+        if (from != 0) shiftBy(rings, -from * fullTurn);
         return rings;
     }
     OgrShape source = ogrPolygon(rings);
     if (!source->IsValid()) source.reset(source->MakeValid());
     Parts pieces;
     if (source && inHalves)
-        for (const auto& [south, north] : {std::pair(box.ymin - turn, -turn * 1e-12), {turn * 1e-12, box.ymax + turn}})
-            cutOut(*source, {box.xmin - turn, south, box.xmax + turn, north}, 0, pieces);
-    for (double k = first; source && k <= last && k < first + 4; ++k) {
-        const double left = seam + k * turn;
-        cutOut(*source, {left + tolerance, box.ymin - turn, left + turn - tolerance, box.ymax + turn}, -k * turn, pieces);
+        for (const auto& [south, north] : {std::pair(box.ymin - fullTurn, -fullTurn * 1e-12), {fullTurn * 1e-12, box.ymax + fullTurn}})
+            cutOut(*source, {box.xmin - fullTurn, south, box.xmax + fullTurn, north}, 0, pieces);
+    for (double k = from; source && k <= to && k < from + 4; ++k) {
+        const double left = seam + k * fullTurn;
+        cutOut(*source, {left + tolerance, box.ymin - fullTurn, left + fullTurn - tolerance, box.ymax + fullTurn}, -k * fullTurn, pieces);
     }
     return pieces;
 }
 
 // Whether rings cross a map's seam, or enclose a pole that the map doesn't show as a point inside.
-bool meetSeam(const Parts& rings, const Projection& there, const Projection& onwards) {
-    const double turn = onwards.sourceTurn();
+bool meetSeam(const Parts& rings, const Projection& firstStep, const Projection& secondStep) {
+    const double fullTurn = secondStep.sourceTurn();
     for (const Part& ring : rings) {
         // Between geographic systems, positions hardly change.
-        std::vector<WKSPoint> points = there.sourceTurn() ? ringOf(boxOf(ring)).points : ring.points;
+        std::vector<WKSPoint> points = firstStep.sourceTurn() ? ringOf(boxOf(ring)).points : ring.points;
         if (points.empty()) continue;
         points.push_back(points.front());
-        there.projectContinuously(int32_t(points.size()), points.data());
+        firstStep.projectContinuously(int32_t(points.size()), points.data());
         WKSEnvelope box;
         for (const WKSPoint& point : points) include(box, point);
         if (box.IsEmpty()) continue;
-        if (onwards.isCutAlongEquator(box)) return true;
-        const double seam = onwards.seam(std::midpoint(box.ymin, box.ymax));
-        if (!(std::abs(points.back().x - points.front().x) < turn / 2)) {
-            WKSPoint pole{box.xmin, poleWithin(there, boxOf(ring), box)};
-            onwards.project(1, &pole);
-            WKSEnvelope shown{pole.x, pole.y, pole.x, pole.y};
-            shown.Intersect(onwards.targetHorizon());
-            if (!std::isnan(seam) || shown.IsEmpty()) return true;
+        if (secondStep.isCutAlongEquator(box)) return true;
+        const double seam = secondStep.seam(std::midpoint(box.ymin, box.ymax));
+        if (!(std::abs(points.back().x - points.front().x) < fullTurn / 2)) {
+            WKSPoint pole{box.xmin, poleWithin(firstStep, boxOf(ring), box)};
+            secondStep.project(1, &pole);
+            WKSEnvelope poleBox{pole.x, pole.y, pole.x, pole.y};
+            poleBox.Intersect(secondStep.targetHorizon());
+            if (!std::isnan(seam) || poleBox.IsEmpty()) return true;
         }
         if (std::isnan(seam)) continue;
-        const double tolerance = turn * 1e-9;
-        if (std::floor((box.xmin - seam + tolerance) / turn) < std::ceil((box.xmax - seam - tolerance) / turn) - 1) return true;
+        const double tolerance = fullTurn * 1e-9;
+        if (std::floor((box.xmin - seam + tolerance) / fullTurn) < std::ceil((box.xmax - seam - tolerance) / fullTurn) - 1) return true;
     }
     return false;
 }
@@ -242,62 +242,62 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
 
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
     const QuietShapes quiet;
-    Projection there, onwards;
-    const bool hasDetour = areRings && projection.splitAtGeographic(there, onwards);
+    Projection firstStep, secondStep;
+    const bool hasDetour = areRings && projection.splitAtGeographic(firstStep, secondStep);
     const auto throughLongitudes = [&] {
         const WKSEnvelope horizon = projection.targetHorizon();
-        const double deviation = maximumDeviation * onwards.sourceTurn() / (horizon.xmax - horizon.xmin);
-        return projectParts(projectParts(std::move(parts), true, there, true, maximumSegment, deviation), true, onwards, edges,
+        const double deviation = maximumDeviation * secondStep.sourceTurn() / (horizon.xmax - horizon.xmin);
+        return projectParts(projectParts(std::move(parts), true, firstStep, true, maximumSegment, deviation), true, secondStep, edges,
                             edges ? 0 : maximumSegment, maximumDeviation);
     };
-    if (hasDetour && meetSeam(parts, there, onwards)) return throughLongitudes();
+    if (hasDetour && meetSeam(parts, firstStep, secondStep)) return throughLongitudes();
     if (areRings) parts = cutAtSeam(std::move(parts), projection);
     if (maximumSegment > 0)
         for (Part& part : parts) densify(part, areRings, maximumSegment);
     if (edges)
         for (Part& part : parts) densifyAlong(part, areRings, projection, maximumDeviation);
-    Parts moved = parts;
-    if (projectPoints(moved, areRings, projection)) return moved;
+    Parts result = parts;
+    if (projectPoints(result, areRings, projection)) return result;
     if (!areRings) {
-        dropLost(moved, 2);
-        return moved;
+        dropLost(result, 2);
+        return result;
     }
     if (hasDetour && !projection.hasGeographicTarget()) return throughLongitudes();
     // Part of it is outside the horizon: only the rest is projected.
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
-    const OgrShape reach = inAllTurns(simpleRings(projectableArea(projection)), projection.sourceTurn());
-    moved = commonRings(source.get(), reach.get());
+    const OgrShape area = inAllTurns(simpleRings(projectableArea(projection)), projection.sourceTurn());
+    result = commonRings(source.get(), area.get());
     if (edges)
-        for (Part& part : moved) densifyAlong(part, true, projection, maximumDeviation);
-    projectPoints(moved, true, projection);
-    dropLost(moved, 3);
-    for (Part& ring : moved) ring.close();
-    if (projection.hasGeographicTarget()) return moved;
-    const WKSEnvelope horizon = projection.targetHorizon(), box = boxOf(moved);
+        for (Part& part : result) densifyAlong(part, true, projection, maximumDeviation);
+    projectPoints(result, true, projection);
+    dropLost(result, 3);
+    for (Part& ring : result) ring.close();
+    if (projection.hasGeographicTarget()) return result;
+    const WKSEnvelope horizon = projection.targetHorizon(), box = boxOf(result);
     if (box.IsEmpty() || (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax))
-        return moved;
-    return cutEach(moved, horizon);
+        return result;
+    return cutEach(result, horizon);
 }
 
 HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation,
                        int32_t segmentsPerSide, double maximumDeviation, IGeometryCollection** out) {
     Projection projection;
     RETURN_IF_FAILED(Projection::find(reference, target, transformation, false, projection));
-    WKSEnvelope shown = box;
+    WKSEnvelope sourceBox = box;
     if (projection.sourceTurn()) {  // no latitudes beyond a pole
         const WKSEnvelope earth = projection.reversed().targetHorizon();
-        shown.Intersect({box.xmin, earth.ymin, box.xmax, earth.ymax});
+        sourceBox.Intersect({box.xmin, earth.ymin, box.xmax, earth.ymax});
     }
     Parts rings;
-    if (!shown.IsEmpty()) rings.push_back(ringOf(shown, segmentsPerSide));
-    const bool usable = target && !query<IUnknownSpatialReference>(target);
+    if (!sourceBox.IsEmpty()) rings.push_back(ringOf(sourceBox, segmentsPerSide));
+    const bool isKnown = target && !query<IUnknownSpatialReference>(target);
     // Cuts along the curved edge of a map are split like the sides: longer edges would cut across.
-    const double side = projection.sourceTurn() ? std::max(shown.xmax - shown.xmin, shown.ymax - shown.ymin) : 0;
+    const double side = projection.sourceTurn() ? std::max(sourceBox.xmax - sourceBox.xmin, sourceBox.ymax - sourceBox.ymin) : 0;
     if (!projection.isIdentity())
         rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, side / std::max(segmentsPerSide, 1),
                                          maximumDeviation));
-    *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();
+    *out = makeObject<Polygon>(std::move(rings), isKnown ? target : reference).detach();
     return S_OK;
 }
 }

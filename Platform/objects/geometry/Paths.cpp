@@ -59,9 +59,9 @@ HRESULT Path::get_Centroid(IPoint** centroid) {
 HRESULT Path::GetClassID(GUID* clsid) { return answer(isClosed ? CLSID_Polygon : CLSID_Polyline, clsid); }
 
 void Path::apply(const Projection& projection, const Densification& densification) {
-    Parts moved = projectParts({points}, isClosed, projection, densification.edges, densification.maximumSegment,
-                               densification.maximumDeviation);
-    points = moved.empty() ? Part{} : std::move(moved.front());
+    Parts result = projectParts({points}, isClosed, projection, densification.edges, densification.maximumSegment,
+                                densification.maximumDeviation);
+    points = result.empty() ? Part{} : std::move(result.front());
 }
 
 HRESULT Path::writeShape(IStream* stream) const {  // like a PathShape with one part
@@ -71,9 +71,9 @@ HRESULT Path::writeShape(IStream* stream) const {  // like a PathShape with one 
 }
 
 HRESULT Path::readShape(IStream* stream) {
-    uint8_t marks = 0;
+    uint8_t flags = 0;
     int32_t count = 0;
-    RETURN_IF_FAILED(HxStreamRead(stream, marks));
+    RETURN_IF_FAILED(HxStreamRead(stream, flags));
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     return count == 1 ? readPart(stream, points) : E_FAIL;
 }
@@ -104,20 +104,20 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::AddGeometry(IGeometry* part) {
     if (!part) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        Parts added;
-        if (const auto* path = dynamic_cast<const Path*>(part)) added.push_back(path->points);
-        else if (const auto* polygon = dynamic_cast<const Polygon*>(part)) added = polygon->copyOfParts();
-        else if (const auto* line = dynamic_cast<const Polyline*>(part)) added = line->copyOfParts();
+        Parts newParts;
+        if (const auto* path = dynamic_cast<const Path*>(part)) newParts.push_back(path->points);
+        else if (const auto* polygon = dynamic_cast<const Polygon*>(part)) newParts = polygon->copyOfParts();
+        else if (const auto* line = dynamic_cast<const Polyline*>(part)) newParts = line->copyOfParts();
         else if (const auto box = query<IEnvelope>(part)) {
             WKSEnvelope coordinates;
             RETURN_IF_FAILED(box->QueryWKSEnvelope(&coordinates));
-            added.push_back(ringOf(coordinates));
+            newParts.push_back(ringOf(coordinates));
         } else return E_INVALIDARG;
-        for (Part& each : added) {
-            if (each.size() == 0) continue;
-            each.isSimple = false;
-            this->zAware |= !each.heights.empty();
-            paths.push_back(makeObject<Path>(std::move(each), Self::isClosed, this->reference.get(), this->zAware));
+        for (Part& newPart : newParts) {
+            if (newPart.size() == 0) continue;
+            newPart.isSimple = false;
+            this->zAware |= !newPart.heights.empty();
+            paths.push_back(makeObject<Path>(std::move(newPart), Self::isClosed, this->reference.get(), this->zAware));
         }
         return S_OK;
     });
@@ -217,10 +217,10 @@ template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Ot
 
 template <class Self, class Kind, class... Others>
 void PathShape<Self, Kind, Others...>::apply(const Projection& projection, const Densification& densification) {
-    Parts moved = projectParts(copyOfParts(), Self::isClosed, projection, densification.edges, densification.maximumSegment,
-                               densification.maximumDeviation);
-    if (Self::isClosed && densification.simplify) moved = simpleRings(moved);
-    putParts(std::move(moved));
+    Parts result = projectParts(copyOfParts(), Self::isClosed, projection, densification.edges, densification.maximumSegment,
+                                densification.maximumDeviation);
+    if (Self::isClosed && densification.simplify) result = simpleRings(result);
+    putParts(std::move(result));
 }
 
 template <class Self, class Kind, class... Others> bool PathShape<Self, Kind, Others...>::sameShape(const Self& other) const {
@@ -289,8 +289,8 @@ namespace {
 bool covers(const Parts& rings, const WKSPoint& point) {
     bool inside = false;
     for (const Part& ring : rings)
-        for (size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++) {
-            const WKSPoint &a = ring.points[before], &b = ring.points[i];
+        for (size_t i = 0, previous = ring.size() - 1; i < ring.size(); previous = i++) {
+            const WKSPoint &a = ring.points[previous], &b = ring.points[i];
             const double side = (b.x - a.x) * (point.y - a.y) - (point.x - a.x) * (b.y - a.y);
             if (side == 0 && point.x >= std::min(a.x, b.x) && point.x <= std::max(a.x, b.x) && point.y >= std::min(a.y, b.y)
                 && point.y <= std::max(a.y, b.y))
@@ -311,13 +311,13 @@ HRESULT Polygon::Contains(IGeometry* other, VARIANT_BOOL* contained) {
         RETURN_IF_FAILED(other->get_GeometryType(&type));
         if (type == norvGeometryPoint || type == norvGeometryMultipoint) {
             std::vector<WKSPoint> points(1);
-            if (const auto single = query<IPoint>(other)) {
-                RETURN_IF_FAILED(single->QueryCoords(&points[0].x, &points[0].y));
-            } else if (const auto many = query<IPointCollection>(other)) {
+            if (const auto point = query<IPoint>(other)) {
+                RETURN_IF_FAILED(point->QueryCoords(&points[0].x, &points[0].y));
+            } else if (const auto pointCollection = query<IPointCollection>(other)) {
                 int32_t count = 0;
-                RETURN_IF_FAILED(many->get_PointCount(&count));
+                RETURN_IF_FAILED(pointCollection->get_PointCount(&count));
                 points.resize(size_t(count));
-                RETURN_IF_FAILED(many->QueryPoints(0, count, points.data()));
+                RETURN_IF_FAILED(pointCollection->QueryPoints(0, count, points.data()));
             }
             *contained = asVariantBool(
                 !points.empty() && std::all_of(points.begin(), points.end(), [&](const WKSPoint& point) { return covers(rings, point); }));
@@ -325,8 +325,8 @@ HRESULT Polygon::Contains(IGeometry* other, VARIANT_BOOL* contained) {
         }
         OgrShape outer = ogrPolygon(rings), inner = ogrShape(other);
         if (!inner) return E_INVALIDARG;
-        for (OgrShape* each : {&outer, &inner})
-            if (!(*each)->IsValid()) each->reset((*each)->MakeValid());
+        for (OgrShape* operand : {&outer, &inner})
+            if (!(*operand)->IsValid()) operand->reset((*operand)->MakeValid());
         if (!outer || !inner || inner->IsEmpty()) return S_OK;
         const bool isArea = type == norvGeometryPolygon || type == norvGeometryEnvelope;
         if (isArea) *contained = asVariantBool(outer->Contains(inner.get()));

@@ -15,8 +15,8 @@ public:
         return guarded([&]() -> HRESULT {
             Projection projection;
             RETURN_IF_FAILED(Projection::find(from, to, transformation, false, projection));
-            const int32_t arrived = projection.project(count, points);
-            if (projected) *projected = arrived;
+            const int32_t validCount = projection.project(count, points);
+            if (projected) *projected = validCount;
             return S_OK;
         });
     }
@@ -58,9 +58,9 @@ class PlaceholderTest final : public ComObject<PlaceholderTest, IPlaceholderTest
 public:
     HRESULT Test(double x, double y, VARIANT_BOOL* placeholder) override {
         constexpr double farthest = 1e15;
-        const bool found = !(std::abs(x) <= farthest && std::abs(y) <= farthest);
-        if (placeholder) *placeholder = asVariantBool(found);
-        return found ? S_OK : S_FALSE;
+        const bool isPlaceholder = !(std::abs(x) <= farthest && std::abs(y) <= farthest);
+        if (placeholder) *placeholder = asVariantBool(isPlaceholder);
+        return isPlaceholder ? S_OK : S_FALSE;
     }
 };
 

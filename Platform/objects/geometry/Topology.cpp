@@ -43,14 +43,14 @@ OgrShape polygonOf(const Parts& rings, bool withHeights) {
     if (polygons.empty()) return std::make_unique<OGRPolygon>();
     if (polygons.size() == 1) return std::move(polygons.front());
     if (inOrder) {
-        auto all = std::make_unique<OGRMultiPolygon>();
-        for (auto& polygon : polygons) all->addGeometryDirectly(polygon.release());
-        return all;
+        auto multiPolygon = std::make_unique<OGRMultiPolygon>();
+        for (auto& polygon : polygons) multiPolygon->addGeometryDirectly(polygon.release());
+        return multiPolygon;
     }
-    std::vector<OGRGeometry*> loose;
-    for (auto& polygon : polygons) loose.push_back(polygon.release());
+    std::vector<OGRGeometry*> ogrPolygons;
+    for (auto& polygon : polygons) ogrPolygons.push_back(polygon.release());
     int valid = 0;
-    return OgrShape(OGRGeometryFactory::organizePolygons(loose.data(), int(loose.size()), &valid, nullptr));
+    return OgrShape(OGRGeometryFactory::organizePolygons(ogrPolygons.data(), int(ogrPolygons.size()), &valid, nullptr));
 }
 
 void addRings(const OGRGeometry& shape, Parts& rings) {
@@ -97,11 +97,11 @@ OgrShape lineOf(const Parts& parts, bool withHeights) {
 }
 
 void putClockwise(Part& ring, bool clockwise) {
-    double twice = 0;
+    double doubleArea = 0;
     for (size_t i = 1; i + 1 < ring.size(); ++i)
-        twice += (ring.points[i].x - ring.points[0].x) * (ring.points[i + 1].y - ring.points[0].y) -
+        doubleArea += (ring.points[i].x - ring.points[0].x) * (ring.points[i + 1].y - ring.points[0].y) -
                  (ring.points[i + 1].x - ring.points[0].x) * (ring.points[i].y - ring.points[0].y);
-    if ((twice < 0) == clockwise) return;
+    if ((doubleArea < 0) == clockwise) return;
     std::reverse(ring.points.begin(), ring.points.end());
     std::reverse(ring.heights.begin(), ring.heights.end());
 }
@@ -139,27 +139,27 @@ OgrShape ogrShape(IGeometry* geometry) {
         query<IPointCollection>(geometry)->get_PointCount(&count);
         std::vector<WKSPointZ> coordinates(size_t(count), WKSPointZ{});
         points->QueryPointsZ(0, count, coordinates.data());
-        auto all = std::make_unique<OGRMultiPoint>();
+        auto multiPoint = std::make_unique<OGRMultiPoint>();
         for (const WKSPointZ& point : coordinates) {
             const OGRPoint member = aware ? OGRPoint(point.x, point.y, point.z) : OGRPoint(point.x, point.y);
-            all->addGeometry(&member);
+            multiPoint->addGeometry(&member);
         }
-        return all;
+        return multiPoint;
     }
     return nullptr;
 }
 
 ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference) {
     if (shape.hasCurveGeometry()) {
-        const OgrShape straight(shape.getLinearGeometry());
-        return straight ? shapeOf(*straight, reference) : nullptr;
+        const OgrShape linearShape(shape.getLinearGeometry());
+        return linearShape ? shapeOf(*linearShape, reference) : nullptr;
     }
-    ComPtr<IGeometry> made;
+    ComPtr<IGeometry> result;
     switch (wkbFlatten(shape.getGeometryType())) {
     case wkbPoint: {
         const OGRPoint& point = *shape.toPoint();
-        if (point.IsEmpty()) made = makeObject<Point>(NAN, NAN, NAN, reference);
-        else made = makeObject<Point>(point.getX(), point.getY(), point.Is3D() ? point.getZ() : NAN, reference);
+        if (point.IsEmpty()) result = makeObject<Point>(NAN, NAN, NAN, reference);
+        else result = makeObject<Point>(point.getX(), point.getY(), point.Is3D() ? point.getZ() : NAN, reference);
         break;
     }
     case wkbMultiPoint: {
@@ -170,23 +170,23 @@ ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference
             coordinates.push_back(point->IsEmpty() ? WKSPointZ{NAN, NAN, NAN}
                                                    : WKSPointZ{point->getX(), point->getY(), point->Is3D() ? point->getZ() : NAN});
         points->SetPointsZ(int32_t(coordinates.size()), coordinates.data());
-        made = query<IGeometry>(points);
-        made->putref_SpatialReference(reference);
+        result = query<IGeometry>(points);
+        result->putref_SpatialReference(reference);
         break;
     }
     case wkbLineString:
     case wkbMultiLineString: {
         Parts lines;
         addLines(shape, lines);
-        made = makeObject<Polyline>(std::move(lines), reference);
+        result = makeObject<Polyline>(std::move(lines), reference);
         break;
     }
     case wkbPolygon:
-    case wkbMultiPolygon: made = makeObject<Polygon>(ringsOf(shape), reference); break;
+    case wkbMultiPolygon: result = makeObject<Polygon>(ringsOf(shape), reference); break;
     default: return nullptr;
     }
-    if (shape.Is3D()) query<IZAwareGeometry>(made)->put_ZAware(VARIANT_TRUE);
-    return made;
+    if (shape.Is3D()) query<IZAwareGeometry>(result)->put_ZAware(VARIANT_TRUE);
+    return result;
 }
 
 bool areSimple(const Parts& rings) {
@@ -196,16 +196,16 @@ bool areSimple(const Parts& rings) {
 
 Parts simpleRings(const Parts& rings) {
     const QuietShapes quiet;
-    const bool heights = std::any_of(rings.begin(), rings.end(), [](const Part& ring) { return !ring.heights.empty(); });
-    OgrShape shape = polygonOf(rings, heights);
+    const bool hasHeights = std::any_of(rings.begin(), rings.end(), [](const Part& ring) { return !ring.heights.empty(); });
+    OgrShape shape = polygonOf(rings, hasHeights);
     if (!shape->IsValid()) shape.reset(shape->MakeValid());
-    Parts simple = shape ? ringsOf(*shape) : Parts();
-    std::erase_if(simple, [](const Part& ring) { return !(areaWithin(ring) > 0); });
-    for (Part& ring : simple) {
+    Parts result = shape ? ringsOf(*shape) : Parts();
+    std::erase_if(result, [](const Part& ring) { return !(areaWithin(ring) > 0); });
+    for (Part& ring : result) {
         putClockwise(ring, !ring.isHole);
         ring.isSimple = true;
     }
-    return simple;
+    return result;
 }
 
 HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, IGeometry** result) {
@@ -225,8 +225,8 @@ HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, I
         }
         OgrShape a = ogrShape(shape), b = ogrShape(second.get());
         if (!a || !b) return E_INVALIDARG;
-        for (OgrShape* each : {&a, &b})
-            if (!(*each)->IsValid()) each->reset((*each)->MakeValid());
+        for (OgrShape* operand : {&a, &b})
+            if (!(*operand)->IsValid()) operand->reset((*operand)->MakeValid());
         const OgrShape common(a && b ? a->Intersection(b.get()) : nullptr);
         if (!common) return E_FAIL;
         *result = makeObject<Polygon>(simpleRings(ringsOf(*common)), reference.get()).detach();

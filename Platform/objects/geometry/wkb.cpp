@@ -13,9 +13,9 @@ std::string ToWkb(IGeometry* geometry) {
 
 ComPtr<IGeometry> FromWkb(const void* bytes, size_t size, ISpatialReference* reference) {
     const QuietShapes quiet;
-    OGRGeometry* read = nullptr;
-    const OGRErr result = bytes ? OGRGeometryFactory::createFromWkb(bytes, nullptr, &read, size) : OGRERR_CORRUPT_DATA;
-    const OgrShape shape(read);
+    OGRGeometry* ogrGeometry = nullptr;
+    const OGRErr result = bytes ? OGRGeometryFactory::createFromWkb(bytes, nullptr, &ogrGeometry, size) : OGRERR_CORRUPT_DATA;
+    const OgrShape shape(ogrGeometry);
     return result == OGRERR_NONE && shape ? shapeOf(*shape, reference) : nullptr;
 }
 

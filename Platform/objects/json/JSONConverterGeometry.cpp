@@ -41,10 +41,10 @@ HRESULT writeReference(ISpatialReference* reference, IJSONObject* json) {
         RETURN_IF_FAILED(member->PutValue(L"wkid"_bstr, Variant(code)));
         return vertical ? member->PutValue(L"vcsWkid"_bstr, Variant(verticalCode)) : S_OK;
     }
-    const auto text = query<ISpatialReferenceExport>(reference);
+    const auto exporter = query<ISpatialReferenceExport>(reference);
     BString wkt;
     int32_t bytes = 0;
-    if (text && text->Export(&wkt, &bytes) >= 0) return member->PutString(L"wkt"_bstr, wkt);
+    if (exporter && exporter->Export(&wkt, &bytes) >= 0) return member->PutString(L"wkt"_bstr, wkt);
     return json->Remove(L"spatialReference"_bstr) < 0 ? E_FAIL : S_OK;
 }
 
@@ -56,15 +56,15 @@ public:
         return guarded([&]() -> HRESULT {
             ComPtr<IGeometry> shape;
             RETURN_IF_FAILED(read(json, type, shape));
-            norvGeometryType found{};
-            RETURN_IF_FAILED(shape->get_GeometryType(&found));
-            if (type != norvGeometryType(0) && found != type) return E_FAIL;
-            ComPtr<IJSONObject> label;
-            if (json->GetObject(L"spatialReference"_bstr, &label, nullptr) == S_OK) {
+            norvGeometryType foundType{};
+            RETURN_IF_FAILED(shape->get_GeometryType(&foundType));
+            if (type != norvGeometryType(0) && foundType != type) return E_FAIL;
+            ComPtr<IJSONObject> referenceJson;
+            if (json->GetObject(L"spatialReference"_bstr, &referenceJson, nullptr) == S_OK) {
                 ComPtr<ISpatialReferenceFactory2> factory;
                 ComPtr<ISpatialReference> reference;
                 RETURN_IF_FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory));
-                RETURN_IF_FAILED(JSONHandlerHelpersJOV::ParseSpatialReference(label.get(), this, factory.get(), &reference));
+                RETURN_IF_FAILED(JSONHandlerHelpersJOV::ParseSpatialReference(referenceJson.get(), this, factory.get(), &reference));
                 RETURN_IF_FAILED(shape->putref_SpatialReference(reference.get()));
             }
             if (const auto heights = hasZ ? query<IZAwareGeometry>(shape) : nullptr) heights->put_ZAware(VARIANT_TRUE);
@@ -77,12 +77,12 @@ public:
         RETURN_IF_FAILED(answer(nullptr, json));
         if (!geometry) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            ComPtr<IJSONObject> written;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, written));
-            RETURN_IF_FAILED(write(geometry, written.get()));
+            ComPtr<IJSONObject> result;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, result));
+            RETURN_IF_FAILED(write(geometry, result.get()));
             ComPtr<ISpatialReference> reference;
-            if (geometry->get_SpatialReference(&reference) >= 0) RETURN_IF_FAILED(writeReference(reference.get(), written.get()));
-            *json = written.detach();
+            if (geometry->get_SpatialReference(&reference) >= 0) RETURN_IF_FAILED(writeReference(reference.get(), result.get()));
+            *json = result.detach();
             return S_OK;
         });
     }
@@ -113,11 +113,11 @@ private:
         if (!has(json, L"coordinates")) return E_FAIL;
         BString text;
         RETURN_IF_FAILED(json->ToText(0, &text));
-        const std::unique_ptr<OGRGeometry> read(
+        const std::unique_ptr<OGRGeometry> ogrGeometry(
             OGRGeometry::FromHandle(OGR_G_CreateGeometryFromJson(String816Helper::convert(text).c_str())));
-        if (!read) return E_FAIL;
-        std::vector<unsigned char> bytes(read->WkbSize());
-        if (bytes.empty() || read->exportToWkb(wkbNDR, bytes.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
+        if (!ogrGeometry) return E_FAIL;
+        std::vector<unsigned char> bytes(ogrGeometry->WkbSize());
+        if (bytes.empty() || ogrGeometry->exportToWkb(wkbNDR, bytes.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
         shape = FromWkb(bytes.data(), bytes.size(), nullptr);
         if (!shape || type != norvGeometryEnvelope) return shape ? S_OK : E_FAIL;
         ComPtr<IEnvelope> box;
@@ -144,9 +144,9 @@ private:
             return isAware && point->get_Z(&z) >= 0 && !std::isnan(z) ? json->PutValue(L"z"_bstr, Variant(z)) : S_OK;
         }
         const std::string bytes = ToWkb(geometry);
-        OGRGeometry* read = nullptr;
-        if (bytes.empty() || OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &read, bytes.size()) != OGRERR_NONE) return E_FAIL;
-        const std::unique_ptr<OGRGeometry> shape(read);
+        OGRGeometry* pointer = nullptr;
+        if (bytes.empty() || OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &pointer, bytes.size()) != OGRERR_NONE) return E_FAIL;
+        const std::unique_ptr<OGRGeometry> shape(pointer);
         char digits[] = "SIGNIFICANT_FIGURES=17";
         char* options[] = {digits, nullptr};
         const std::unique_ptr<char, decltype(&VSIFree)> text(OGR_G_ExportToJsonEx(OGRGeometry::ToHandle(shape.get()), options), VSIFree);

@@ -46,14 +46,14 @@ private:
     static ComPtr<IRaster> rasterOf(ComPtr<IUnknown> object) {
         if (auto found = query<IRaster>(object)) return found;
         if (const auto name = query<IName>(object)) {
-            ComPtr<IUnknown> opened;
-            if (name->Open(&opened) < 0) return {};
-            object = opened;
+            ComPtr<IUnknown> openedObject;
+            if (name->Open(&openedObject) < 0) return {};
+            object = openedObject;
         }
-        ComPtr<IRaster> found;
-        if (const auto whole = query<IRasterDataset2>(object)) whole->CreateFullRaster(&found);  // with all its bands
-        else if (const auto dataset = query<IRasterDataset>(object)) dataset->CreateDefaultRaster(&found);
-        return found;
+        ComPtr<IRaster> result;
+        if (const auto dataset2 = query<IRasterDataset2>(object)) dataset2->CreateFullRaster(&result);  // with all its bands
+        else if (const auto dataset = query<IRasterDataset>(object)) dataset->CreateDefaultRaster(&result);
+        return result;
     }
     ComPtr<IRaster> raster;
 };

@@ -11,7 +11,7 @@ namespace json_document {
 
 namespace {
 
-constexpr size_t deepest = NestingLimit;
+constexpr size_t maxDepth = NestingLimit;
 
 const Object& objectOf(const ComPtr<IJSONObject>& object) { return static_cast<const Object&>(*object); }
 const Array& arrayOf(const ComPtr<IJSONArray>& array) { return static_cast<const Array&>(*array); }
@@ -29,40 +29,40 @@ public:
 
     bool null() { return add(Value()); }
     bool boolean(bool value) { return add(Value(value)); }
-    bool number_integer(number_integer_t value) { return whole(value); }
-    bool number_unsigned(number_unsigned_t value) { return whole(value); }
+    bool number_integer(number_integer_t value) { return addInteger(value); }
+    bool number_unsigned(number_unsigned_t value) { return addInteger(value); }
     bool number_float(number_float_t value, const string_t& text) {
-        const bool isWhole = text.find_first_of(".eE") == string_t::npos;
-        return add(Value(Number{value, isWhole ? text : string_t()}));
+        const bool isInteger = text.find_first_of(".eE") == string_t::npos;
+        return add(Value(Number{value, isInteger ? text : string_t()}));
     }
     bool string(string_t& text) { return add(Value(BString(String816(std::string_view(text))))); }
     bool binary(binary_t&) { return false; }
     bool start_object(size_t) { return start(Value(ComPtr<IJSONObject>(makeObject<Object>()))); }
     bool start_array(size_t) { return start(Value(ComPtr<IJSONArray>(makeObject<Array>()))); }
     bool key(string_t& text) { name = BString(String816(std::string_view(text))); return true; }
-    bool end_object() { open.pop_back(); return true; }
-    bool end_array() { open.pop_back(); return true; }
+    bool end_object() { openContainers.pop_back(); return true; }
+    bool end_array() { openContainers.pop_back(); return true; }
     template <class Exception> bool parse_error(size_t, const std::string&, const Exception&) { return false; }
 
 private:
-    template <class T> bool whole(T value) {
+    template <class T> bool addInteger(T value) {
         if (value <= T(INT32_MAX) && (std::is_unsigned_v<T> || value >= T(INT32_MIN))) return add(Value(int32_t(value)));
         return add(Value(Number{double(value), std::to_string(value)}));
     }
     bool add(Value value) {
-        if (open.empty()) root = std::move(value);
-        else if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&open.back().content))
+        if (openContainers.empty()) root = std::move(value);
+        else if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&openContainers.back().content))
             const_cast<Object&>(objectOf(*object)).members.set(name, std::move(value));
-        else const_cast<Array&>(arrayOf(std::get<ComPtr<IJSONArray>>(open.back().content))).elements.push_back(std::move(value));
+        else const_cast<Array&>(arrayOf(std::get<ComPtr<IJSONArray>>(openContainers.back().content))).elements.push_back(std::move(value));
         return true;
     }
     bool start(Value container) {
-        if (open.size() >= deepest) return false;
+        if (openContainers.size() >= maxDepth) return false;
         add(container);
-        open.push_back(std::move(container));
+        openContainers.push_back(std::move(container));
         return true;
     }
-    std::vector<Value> open;
+    std::vector<Value> openContainers;
     BString name;
 };
 
@@ -80,20 +80,20 @@ bool isContainer(const Value& value) {
     return std::holds_alternative<ComPtr<IJSONObject>>(value.content) || std::holds_alternative<ComPtr<IJSONArray>>(value.content);
 }
 
-// The nesting depth of a value, 0 for plain ones; more than `deepest` if it contains the unwanted object or array.
+// The nesting depth of a value, 0 for plain ones; more than `maxDepth` if it contains the unwanted object or array.
 size_t depthOf(const Value& value, const void* unwanted, size_t level = 0) {
-    if (level > deepest) return level;
+    if (level > maxDepth) return level;
     size_t depth = level;
-    const auto look = [&](const Value& child) { depth = std::max(depth, depthOf(child, unwanted, level + 1)); };
+    const auto visit = [&](const Value& child) { depth = std::max(depth, depthOf(child, unwanted, level + 1)); };
     if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&value.content)) {
-        if (object->get() == unwanted) return deepest + 1;
+        if (object->get() == unwanted) return maxDepth + 1;
         depth = level + 1;
-        for (const auto& member : objectOf(*object).members) if (isContainer(member.value)) look(member.value);
+        for (const auto& member : objectOf(*object).members) if (isContainer(member.value)) visit(member.value);
     }
     else if (const auto* array = std::get_if<ComPtr<IJSONArray>>(&value.content)) {
-        if (array->get() == unwanted) return deepest + 1;
+        if (array->get() == unwanted) return maxDepth + 1;
         depth = level + 1;
-        for (const Value& element : arrayOf(*array).elements) if (isContainer(element)) look(element);
+        for (const Value& element : arrayOf(*array).elements) if (isContainer(element)) visit(element);
     }
     return depth;
 }
@@ -143,15 +143,15 @@ HRESULT textOf(const Value& value, int32_t indentation, bool escape, BSTR* text)
     if (!text) return E_POINTER;
     *text = nullptr;
     return guarded([&] {
-        JsonText written(indentation, escape);
-        value.write(nullptr, written);
-        *text = String816(std::string_view(written.take())).ToBSTR();
+        JsonText jsonText(indentation, escape);
+        value.write(nullptr, jsonText);
+        *text = String816(std::string_view(jsonText.take())).ToBSTR();
         if (!*text) throw std::bad_alloc();
     });
 }
 
 // A temporary value that refers to an object or array.
-template <class T, class Self> Value lent(const Self* self) { return Value(ComPtr<T>(const_cast<Self*>(self))); }
+template <class T, class Self> Value asValue(const Self* self) { return Value(ComPtr<T>(const_cast<Self*>(self))); }
 
 }
 
@@ -160,42 +160,42 @@ HRESULT Value::from(const VARIANT& value, Value& result) {
     if (value.vt & VT_ARRAY) {
         const auto array = makeObject<Array>();
         RETURN_IF_FAILED(eachElement(value, [&](const VARIANT& element) {
-            Value converted;
-            const HRESULT taken = from(element, converted);
-            if (taken >= 0) array->elements.push_back(std::move(converted));
-            return taken;
+            Value jsonElement;
+            const HRESULT status = from(element, jsonElement);
+            if (status >= 0) array->elements.push_back(std::move(jsonElement));
+            return status;
         }));
         result = Value(ComPtr<IJSONArray>(array));
         return S_OK;
     }
     if (value.vt & VT_BYREF) return from(ownedValue(value), result);
-    const auto whole = [&](auto number) {
+    const auto fromInteger = [&](auto number) {
         if (number >= decltype(number)(0) ? uint64_t(number) <= INT32_MAX : int64_t(number) >= INT32_MIN) result = Value(int32_t(number));
         else result = Value(Number{double(number), std::to_string(number)});
         return S_OK;
     };
-    const auto fraction = [&](auto number) {
+    const auto fromFloat = [&](auto number) {
         if (!std::isfinite(number)) result = Value();
         else {
             const std::string text = numberText(number);   // a float is converted by its shortest text: 0.1f to 0.1
-            double read = 0;
-            std::from_chars(text.data(), text.data() + text.size(), read);
-            result = Value(Number{read, {}});
+            double decimal = 0;
+            std::from_chars(text.data(), text.data() + text.size(), decimal);
+            result = Value(Number{decimal, {}});
         }
         return S_OK;
     };
     switch (value.vt) {
         case VT_EMPTY: case VT_NULL: result = Value(); return S_OK;
-        case VT_I1: return whole(value.cVal);
-        case VT_UI1: return whole(value.bVal);
-        case VT_I2: return whole(value.iVal);
-        case VT_UI2: return whole(value.uiVal);
-        case VT_I4: case VT_INT: return whole(value.lVal);
-        case VT_UI4: case VT_UINT: return whole(value.ulVal);
-        case VT_I8: return whole(value.llVal);
-        case VT_UI8: return whole(value.ullVal);
-        case VT_R4: return fraction(value.fltVal);
-        case VT_R8: case VT_DATE: return fraction(value.dblVal);
+        case VT_I1: return fromInteger(value.cVal);
+        case VT_UI1: return fromInteger(value.bVal);
+        case VT_I2: return fromInteger(value.iVal);
+        case VT_UI2: return fromInteger(value.uiVal);
+        case VT_I4: case VT_INT: return fromInteger(value.lVal);
+        case VT_UI4: case VT_UINT: return fromInteger(value.ulVal);
+        case VT_I8: return fromInteger(value.llVal);
+        case VT_UI8: return fromInteger(value.ullVal);
+        case VT_R4: return fromFloat(value.fltVal);
+        case VT_R8: case VT_DATE: return fromFloat(value.dblVal);
         case VT_BOOL: result = Value(value.boolVal != 0); return S_OK;
         case VT_BSTR: result = Value(BString(value.bstrVal ? value.bstrVal : L"")); return S_OK;
         case VT_UNKNOWN: {
@@ -273,7 +273,7 @@ bool Value::equals(const Value& other) const {
 }
 
 void Value::write(const wchar_t* name, JsonText& text) const {
-    if (text.depth() > deepest) throw ComError(E_FAIL);
+    if (text.depth() > maxDepth) throw ComError(E_FAIL);
     if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&content)) {
         text.begin(name, '{');
         for (const auto& member : objectOf(*object).members) member.value.write(member.name, text);
@@ -325,7 +325,7 @@ HRESULT Object::load(IStream* stream) {
 }
 HRESULT Object::save(IStream* stream) const {
     JsonText text;
-    lent<IJSONObject>(this).write(nullptr, text);
+    asValue<IJSONObject>(this).write(nullptr, text);
     return HxStreamWrite(stream, String816(std::string_view(text.take())));
 }
 HRESULT Object::Parse(BSTR text) {
@@ -359,10 +359,10 @@ HRESULT Object::GetArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) { r
 HRESULT Object::Exists(BSTR name, VARIANT_BOOL* exists) { return answer(members.find(name) != nullptr, exists); }
 HRESULT Object::put(const wchar_t* name, const VARIANT& value) {
     return guarded([&]() -> HRESULT {
-        Value converted;
-        RETURN_IF_FAILED(Value::from(value, converted));
-        if (depthOf(converted, static_cast<IJSONObject*>(this)) >= deepest) return E_INVALIDARG;
-        members.set(name, std::move(converted));
+        Value newValue;
+        RETURN_IF_FAILED(Value::from(value, newValue));
+        if (depthOf(newValue, static_cast<IJSONObject*>(this)) >= maxDepth) return E_INVALIDARG;
+        members.set(name, std::move(newValue));
         return S_OK;
     });
 }
@@ -373,9 +373,9 @@ HRESULT Object::PutArray(BSTR name, IJSONArray* value) { return value ? put(name
 HRESULT Object::AddNewObject(BSTR name, IJSONObject** value) {
     RETURN_IF_FAILED(answer(nullptr, value));
     return guarded([&] {
-        const ComPtr<IJSONObject> added = makeObject<Object>();
-        members.set(name, Value(added));
-        return added.copyTo(value);
+        const ComPtr<IJSONObject> newObject = makeObject<Object>();
+        members.set(name, Value(newObject));
+        return newObject.copyTo(value);
     });
 }
 HRESULT Object::Remove(BSTR name) {
@@ -383,9 +383,9 @@ HRESULT Object::Remove(BSTR name) {
     return index < 0 ? S_FALSE : guarded([&] { members.erase(index); });
 }
 HRESULT Object::put_EscapeText(VARIANT_BOOL escape) { escapeText = escape != 0; return S_OK; }
-HRESULT Object::ToText(int32_t indentation, BSTR* text) { return textOf(lent<IJSONObject>(this), indentation, escapeText, text); }
+HRESULT Object::ToText(int32_t indentation, BSTR* text) { return textOf(asValue<IJSONObject>(this), indentation, escapeText, text); }
 HRESULT Object::Write(IJSONWriter* writer) {
-    return writer ? guarded([&] { return lent<IJSONObject>(this).write(nullptr, writer); }) : E_INVALIDARG;
+    return writer ? guarded([&] { return asValue<IJSONObject>(this).write(nullptr, writer); }) : E_INVALIDARG;
 }
 
 Array::Array(const Array& other) : PersistentObject(), elements(other.elements), escapeText(other.escapeText) {
@@ -402,7 +402,7 @@ HRESULT Array::load(IStream* stream) {
 }
 HRESULT Array::save(IStream* stream) const {
     JsonText text;
-    lent<IJSONArray>(this).write(nullptr, text);
+    asValue<IJSONArray>(this).write(nullptr, text);
     return HxStreamWrite(stream, String816(std::string_view(text.take())));
 }
 HRESULT Array::Parse(BSTR text) {
@@ -424,10 +424,10 @@ HRESULT Array::GetObject(int32_t index, IJSONObject** value, VARIANT_BOOL* found
 HRESULT Array::GetArray(int32_t index, IJSONArray** value, VARIANT_BOOL* found) { return readContainer(at(index), value, found); }
 HRESULT Array::add(const VARIANT& value) {
     return guarded([&]() -> HRESULT {
-        Value converted;
-        RETURN_IF_FAILED(Value::from(value, converted));
-        if (depthOf(converted, static_cast<IJSONArray*>(this)) >= deepest) return E_INVALIDARG;
-        elements.push_back(std::move(converted));
+        Value newValue;
+        RETURN_IF_FAILED(Value::from(value, newValue));
+        if (depthOf(newValue, static_cast<IJSONArray*>(this)) >= maxDepth) return E_INVALIDARG;
+        elements.push_back(std::move(newValue));
         return S_OK;
     });
 }
@@ -436,9 +436,9 @@ HRESULT Array::AddString(BSTR value) { return guarded([&] { elements.emplace_bac
 HRESULT Array::AddObject(IJSONObject* value) { return value ? add(Variant(query<IUnknown>(value))) : E_INVALIDARG; }
 HRESULT Array::AddArray(IJSONArray* value) { return value ? add(Variant(query<IUnknown>(value))) : E_INVALIDARG; }
 HRESULT Array::put_EscapeText(VARIANT_BOOL escape) { escapeText = escape != 0; return S_OK; }
-HRESULT Array::ToText(int32_t indentation, BSTR* text) { return textOf(lent<IJSONArray>(this), indentation, escapeText, text); }
+HRESULT Array::ToText(int32_t indentation, BSTR* text) { return textOf(asValue<IJSONArray>(this), indentation, escapeText, text); }
 HRESULT Array::Write(IJSONWriter* writer) {
-    return writer ? guarded([&] { return lent<IJSONArray>(this).write(nullptr, writer); }) : E_INVALIDARG;
+    return writer ? guarded([&] { return asValue<IJSONArray>(this).write(nullptr, writer); }) : E_INVALIDARG;
 }
 
 namespace {

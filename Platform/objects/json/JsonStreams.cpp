@@ -20,10 +20,10 @@ public:
                 if (end > start + largestText) return E_FAIL;
             }
             std::string bytes;
-            char part[65536];
-            for (uint32_t read = 0;; bytes.append(part, read)) {
-                RETURN_IF_FAILED(stream->Read(part, sizeof part, &read));
-                if (read == 0) break;
+            char buffer[65536];
+            for (uint32_t bytesRead = 0;; bytes.append(buffer, bytesRead)) {
+                RETURN_IF_FAILED(stream->Read(buffer, sizeof buffer, &bytesRead));
+                if (bytesRead == 0) break;
                 if (bytes.size() > largestText) return E_FAIL;
             }
             *text = decode(bytes).ToBSTR();
@@ -35,10 +35,10 @@ private:
     static constexpr size_t largestText = 102400000;  // its values take up to forty times as much memory
 
     static String decode(const std::string& bytes) {
-        const auto begins = [&](std::string_view mark) { return bytes.compare(0, mark.size(), mark) == 0; };
-        if (begins("\xEF\xBB\xBF")) return String816(std::string_view(bytes).substr(3));
-        const bool isBig = begins("\xFE\xFF");
-        if (!isBig && !begins("\xFF\xFE")) return String816(std::string_view(bytes));
+        const auto startsWith = [&](std::string_view mark) { return bytes.compare(0, mark.size(), mark) == 0; };
+        if (startsWith("\xEF\xBB\xBF")) return String816(std::string_view(bytes).substr(3));
+        const bool isBig = startsWith("\xFE\xFF");
+        if (!isBig && !startsWith("\xFF\xFE")) return String816(std::string_view(bytes));
         std::u16string units;
         for (size_t i = 2; i + 1 < bytes.size(); i += 2) units += char16_t(uint8_t(bytes[i + isBig]) | uint8_t(bytes[i + !isBig]) << 8);
         return FromUtf16(units.data(), uint32_t(units.size()));
@@ -67,9 +67,9 @@ public:
     }
     HRESULT WriteValue(BSTR name, VARIANT value) override {
         return write([&]() -> HRESULT {
-            json_document::Value converted;
-            RETURN_IF_FAILED(json_document::Value::from(value, converted));
-            converted.write(name, text);
+            json_document::Value jsonValue;
+            RETURN_IF_FAILED(json_document::Value::from(value, jsonValue));
+            jsonValue.write(name, text);
             return S_OK;
         });
     }

@@ -47,7 +47,7 @@ void JsonText::text(const wchar_t* name, const wchar_t* value) {
 
 void JsonText::quote(const wchar_t* value) {
     static constexpr char digits[] = "0123456789abcdef";
-    const auto unit = [&](uint32_t code) {
+    const auto escapeUnit = [&](uint32_t code) {
         written += "\\u";
         for (int shift = 12; shift >= 0; shift -= 4) written += digits[code >> shift & 15];
     };
@@ -60,11 +60,11 @@ void JsonText::quote(const wchar_t* value) {
         else if (code == '\n') written += "\\n";
         else if (code == '\r') written += "\\r";
         else if (code == '\t') written += "\\t";
-        else if (code < 0x20) unit(code);
+        else if (code < 0x20) escapeUnit(code);
         else if (code < 0x80) written += char(code);
         else if (escape) {
-            if (code < 0x10000) unit(code);
-            else unit(0xD800 + ((code - 0x10000) >> 10)), unit(0xDC00 + ((code - 0x10000) & 0x3FF));
+            if (code < 0x10000) escapeUnit(code);
+            else escapeUnit(0xD800 + ((code - 0x10000) >> 10)), escapeUnit(0xDC00 + ((code - 0x10000) & 0x3FF));
         }
         else if (code < 0x800) written += char(0xC0 | code >> 6), written += char(0x80 | (code & 0x3F));
         else if (code < 0x10000)

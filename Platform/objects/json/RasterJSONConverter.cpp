@@ -37,7 +37,7 @@ template <class T> HRESULT newObject(ComPtr<T>& object) {
 
 BString typeNameOf(IUnknown* object) {
     BString name;
-    if (const auto own = query<IJSONRasterSerialize>(object)) own->get_TypeName(&name);
+    if (const auto serializer = query<IJSONRasterSerialize>(object)) serializer->get_TypeName(&name);
     if (!name.IsEmpty()) return name;
     GUID clsid{};
     const auto persist = query<IPersist>(object);
@@ -57,29 +57,29 @@ HRESULT addMembers(IJSONObject* from, IJSONObject* to) {
 }
 
 // Writes an object as a JSON value. Only nested objects specify their type: callers know that of the outermost one.
-HRESULT write(IUnknown* object, bool isInside, Variant& value);
+HRESULT write(IUnknown* object, bool isNested, Variant& value);
 
-HRESULT writeValue(const Variant& value, Variant& written) {
-    if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH) return write(value.punkVal, true, written);
-    written = value;
+HRESULT writeValue(const Variant& value, Variant& jsonValue) {
+    if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH) return write(value.punkVal, true, jsonValue);
+    jsonValue = value;
     return S_OK;
 }
 
 // Writes the elements of any kind of array; S_FALSE if the object is not an array.
 HRESULT writeElements(IUnknown* object, IJSONArray* list) {
     int32_t count = 0;
-    const auto each = [&](auto&& element) -> HRESULT {
+    const auto writeEach = [&](auto&& getElement) -> HRESULT {
         for (int32_t i = 0; i < count; ++i) {
-            Variant value, written;
-            RETURN_IF_FAILED(element(i, value));
-            RETURN_IF_FAILED(writeValue(value, written));
-            RETURN_IF_FAILED(list->AddValue(written));
+            Variant value, jsonValue;
+            RETURN_IF_FAILED(getElement(i, value));
+            RETURN_IF_FAILED(writeValue(value, jsonValue));
+            RETURN_IF_FAILED(list->AddValue(jsonValue));
         }
         return S_OK;
     };
     if (const auto texts = query<IStringArray>(object)) {
         RETURN_IF_FAILED(texts->get_Count(&count));
-        return each([&](int32_t i, Variant& value) {
+        return writeEach([&](int32_t i, Variant& value) {
             value.vt = VT_BSTR;
             value.bstrVal = nullptr;
             return texts->get_Element(i, &value.bstrVal);
@@ -87,32 +87,32 @@ HRESULT writeElements(IUnknown* object, IJSONArray* list) {
     }
     if (const auto numbers = query<ILongArray>(object)) {
         RETURN_IF_FAILED(numbers->get_Count(&count));
-        return each([&](int32_t i, Variant& value) { value.vt = VT_I4; return numbers->get_Element(i, &value.lVal); });
+        return writeEach([&](int32_t i, Variant& value) { value.vt = VT_I4; return numbers->get_Element(i, &value.lVal); });
     }
     if (const auto numbers = query<IDoubleArray>(object)) {
         RETURN_IF_FAILED(numbers->get_Count(&count));
-        return each([&](int32_t i, Variant& value) { value.vt = VT_R8; return numbers->get_Element(i, &value.dblVal); });
+        return writeEach([&](int32_t i, Variant& value) { value.vt = VT_R8; return numbers->get_Element(i, &value.dblVal); });
     }
     if (const auto values = query<IVariantArray>(object)) {
         RETURN_IF_FAILED(values->get_Count(&count));
-        return each([&](int32_t i, Variant& value) { return values->get_Element(i, value.Out()); });
+        return writeEach([&](int32_t i, Variant& value) { return values->get_Element(i, value.Out()); });
     }
-    const auto take = [](auto&& element, Variant& value) {
-        ComPtr<IUnknown> taken;
-        const HRESULT result = element(taken);
-        value = Variant(taken);
+    const auto readObject = [](auto&& getElement, Variant& value) {
+        ComPtr<IUnknown> elementObject;
+        const HRESULT result = getElement(elementObject);
+        value = Variant(elementObject);
         return result;
     };
     if (const auto objects = query<IArray>(object)) {
         RETURN_IF_FAILED(objects->get_Count(&count));
-        return each([&](int32_t i, Variant& value) {
-            return take([&](ComPtr<IUnknown>& element) { return objects->get_Element(i, &element); }, value);
+        return writeEach([&](int32_t i, Variant& value) {
+            return readObject([&](ComPtr<IUnknown>& element) { return objects->get_Element(i, &element); }, value);
         });
     }
     if (const auto records = query<IPropertySetArray>(object)) {
         RETURN_IF_FAILED(records->get_Count(&count));
-        return each([&](int32_t i, Variant& value) {
-            return take([&](ComPtr<IUnknown>& element) {
+        return writeEach([&](int32_t i, Variant& value) {
+            return readObject([&](ComPtr<IUnknown>& element) {
                 ComPtr<IPropertySet> record;
                 const HRESULT result = records->get_Element(i, &record);
                 element = query<IUnknown>(record);
@@ -125,33 +125,33 @@ HRESULT writeElements(IUnknown* object, IJSONArray* list) {
 
 HRESULT writeMembers(IUnknown* object, IJSONObjectEx* json) {
     if (const auto functionTemplate = query<IRasterFunctionTemplate>(object)) {
-        ComPtr<IJSONObject> written;
-        RETURN_IF_FAILED(functionTemplate->ToJSON(&written));
-        return written ? addMembers(written.get(), json) : E_FAIL;
+        ComPtr<IJSONObject> templateJson;
+        RETURN_IF_FAILED(functionTemplate->ToJSON(&templateJson));
+        return templateJson ? addMembers(templateJson.get(), json) : E_FAIL;
     }
     if (const auto variable = query<IRasterFunctionVariable>(object)) {
         BString name;
         VARIANT_BOOL isDataset = VARIANT_FALSE;
         ComPtr<IStringArray> aliases;
-        Variant value, written, names;
+        Variant value, jsonValue, names;
         RETURN_IF_FAILED(variable->get_Name(&name));
         RETURN_IF_FAILED(variable->get_IsDataset(&isDataset));
         RETURN_IF_FAILED(variable->get_Aliases(&aliases));
         RETURN_IF_FAILED(variable->get_Value(value.Out()));
         RETURN_IF_FAILED(write(query<IUnknown>(aliases).get(), true, names));
-        RETURN_IF_FAILED(writeValue(value, written));
+        RETURN_IF_FAILED(writeValue(value, jsonValue));
         RETURN_IF_FAILED(json->PutString(L"name"_bstr, name));
         RETURN_IF_FAILED(json->PutValue(L"isDataset"_bstr, Variant(isDataset != 0)));
         RETURN_IF_FAILED(json->PutValue(L"aliases"_bstr, names));
-        return json->PutValue(L"value"_bstr, written);
+        return json->PutValue(L"value"_bstr, jsonValue);
     }
-    if (const auto own = query<IJSONRasterSerialize>(object)) return own->SerializeJSONObject(nullptr, json);
+    if (const auto serializer = query<IJSONRasterSerialize>(object)) return serializer->SerializeJSONObject(nullptr, json);
     if (const auto geometry = query<IGeometry>(object)) {
         ComPtr<IJSONConverterGeometry> converter;
-        ComPtr<IJSONObject> written;
+        ComPtr<IJSONObject> geometryJson;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONConverterGeometry, converter));
-        RETURN_IF_FAILED(converter->ToJSON(geometry.get(), &written));
-        return addMembers(written.get(), json);
+        RETURN_IF_FAILED(converter->ToJSON(geometry.get(), &geometryJson));
+        return addMembers(geometryJson.get(), json);
     }
     ComPtr<IJSONArray> list;
     RETURN_IF_FAILED(newObject(list));
@@ -159,7 +159,7 @@ HRESULT writeMembers(IUnknown* object, IJSONObjectEx* json) {
     return result == S_OK ? json->PutArray(valuesMember, list.get()) : result;
 }
 
-HRESULT write(IUnknown* object, bool isInside, Variant& value) {
+HRESULT write(IUnknown* object, bool isNested, Variant& value) {
     const Level level;
     value = Variant();
     if (!object) return S_OK;
@@ -168,9 +168,9 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
                             || query<IJSONRasterSerialize>(object) || query<IGeometry>(object);
     if (!hasOwnForm) {
         if (const auto holder = query<IValueHolder>(object)) {
-            Variant held;
-            RETURN_IF_FAILED(holder->get_Value(held.Out()));
-            return writeValue(held, value);
+            Variant content;
+            RETURN_IF_FAILED(holder->get_Value(content.Out()));
+            return writeValue(content, value);
         }
         if (query<IStringArray>(object) || query<ILongArray>(object) || query<IDoubleArray>(object)) {
             ComPtr<IJSONArray> list;
@@ -181,7 +181,7 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
     }
     ComPtr<IJSONObjectEx> json;
     RETURN_IF_FAILED(newObject(json));
-    if (isInside) {
+    if (isNested) {
         const BString name = typeNameOf(object);
         if (!name.IsEmpty()) RETURN_IF_FAILED(json->PutString(typeMember, name));
     }
@@ -191,7 +191,7 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
         if (const auto dataset = query<IDataset>(object)) {
             ComPtr<IName> name;
             if (dataset->get_FullName(&name) < 0 || !name || query<IDataset>(name)) return E_NOINTERFACE;
-            return write(query<IUnknown>(name).get(), isInside, value);
+            return write(query<IUnknown>(name).get(), isNested, value);
         }
         std::string bytes;
         RETURN_IF_FAILED(objectToBase64(object, bytes));
@@ -256,9 +256,9 @@ public:
         GUID clsid{};
         if (CompareNoCase(typeName, L"None") == 0) clsid = CLSID_IdentityFunction;
         else if (!typeName || !*typeName || CLSIDFromProgID(typeName, &clsid) < 0) return S_FALSE;
-        ComPtr<IRasterFunction> created;
-        if (HxCreateInstance(clsid, created) < 0) return S_FALSE;
-        *function = created.detach();
+        ComPtr<IRasterFunction> newFunction;
+        if (HxCreateInstance(clsid, newFunction) < 0) return S_FALSE;
+        *function = newFunction.detach();
         return S_OK;
     }
 };
@@ -281,12 +281,12 @@ public:
         return guarded([&]() -> HRESULT {
             Variant value;
             RETURN_IF_FAILED(write(object, false, value));
-            auto written = query<IJSONObject>(value.Object());
-            if (!written) {   // a plain value or list
-                RETURN_IF_FAILED(newObject(written));
-                RETURN_IF_FAILED(written->PutValue(valuesMember, value));
+            auto result = query<IJSONObject>(value.Object());
+            if (!result) {   // a plain value or list
+                RETURN_IF_FAILED(newObject(result));
+                RETURN_IF_FAILED(result->PutValue(valuesMember, value));
             }
-            *json = written.detach();
+            *json = result.detach();
             return S_OK;
         });
     }
@@ -296,10 +296,10 @@ public:
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             const Level level;
-            ComPtr<IUnknown> read;
-            RETURN_IF_FAILED(this->read(json, typeName, read));
-            if (!read) return E_FAIL;
-            *object = read.detach();
+            ComPtr<IUnknown> result;
+            RETURN_IF_FAILED(this->read(json, typeName, result));
+            if (!result) return E_FAIL;
+            *object = result.detach();
             return S_OK;
         });
     }
@@ -311,16 +311,16 @@ public:
     }
 
 private:
-    HRESULT read(IJSONObject* json, const wchar_t* expected, ComPtr<IUnknown>& object) {
+    HRESULT read(IJSONObject* json, const wchar_t* expectedType, ComPtr<IUnknown>& object) {
         BString type, bytes;
         if (json->GetString(objectMember, &bytes, nullptr) == S_OK) return objectFromBase64(bytes, object);
         json->GetString(typeMember, &type, nullptr);
-        const bool isExpected = expected && *expected;
-        if (type.IsEmpty() ? !isExpected : isExpected && CompareNoCase(type, expected) != 0) return E_FAIL;
+        const bool isExpected = expectedType && *expectedType;
+        if (type.IsEmpty() ? !isExpected : isExpected && CompareNoCase(type, expectedType) != 0) return E_FAIL;
         GUID clsid{};
-        if (CLSIDFromProgID(type.IsEmpty() ? expected : static_cast<const wchar_t*>(type), &clsid) < 0) return REGDB_E_CLASSNOTREG;
-        ComPtr<IUnknown> created;
-        RETURN_IF_FAILED(HxCreateInstance(clsid, created));
+        if (CLSIDFromProgID(type.IsEmpty() ? expectedType : static_cast<const wchar_t*>(type), &clsid) < 0) return REGDB_E_CLASSNOTREG;
+        ComPtr<IUnknown> target;
+        RETURN_IF_FAILED(HxCreateInstance(clsid, target));
 
         ComPtr<IClone> copy;
         RETURN_IF_FAILED(query<IClone>(json) ? query<IClone>(json)->Clone(&copy) : E_INVALIDARG);
@@ -329,24 +329,24 @@ private:
         content->Remove(typeMember);
 
         HRESULT result = E_NOINTERFACE;
-        if (const auto functionTemplate = query<IRasterFunctionTemplate>(created)) {
+        if (const auto functionTemplate = query<IRasterFunctionTemplate>(target)) {
             result = functionTemplate->FromJSON(content.get(), makeObject<FunctionTemplateMapper>().get());
             if (result > 0) result = E_FAIL;
         }
-        else if (const auto variable = query<IRasterFunctionVariable>(created)) result = readVariable(content.get(), variable.get());
-        else if (const auto own = query<IJSONRasterSerialize>(created)) result = own->DeserializeJSONObject(nullptr, content.get());
-        else if (const auto geometry = query<IGeometry>(created)) {
+        else if (const auto variable = query<IRasterFunctionVariable>(target)) result = readVariable(content.get(), variable.get());
+        else if (const auto target2 = query<IJSONRasterSerialize>(target)) result = target2->DeserializeJSONObject(nullptr, content.get());
+        else if (const auto geometry = query<IGeometry>(target)) {
             norvGeometryType kind{};
             ComPtr<IJSONConverterGeometry> converter;
             ComPtr<IGeometry> shape;
             RETURN_IF_FAILED(geometry->get_GeometryType(&kind));
             RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONConverterGeometry, converter));
             result = converter->ToGeometry(content.get(), kind, 0, 0, &shape);
-            created = query<IUnknown>(shape);
+            target = query<IUnknown>(shape);
         }
-        else result = readElements(created.get(), content.get(), this);
+        else result = readElements(target.get(), content.get(), this);
         if (result < 0) return result;
-        object = created;
+        object = target;
         return S_OK;
     }
 

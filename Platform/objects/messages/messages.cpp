@@ -8,7 +8,7 @@ HRESULT Log::Write(int32_t level, int32_t code, BSTR text) {
     entries.push_back({level, code, text});
     return S_OK;
 }
-HRESULT Log::WillLog(int32_t level, VARIANT_BOOL* taken) { return answer(level >= lowestLevel, taken); }
+HRESULT Log::WillLog(int32_t level, VARIANT_BOOL* willLog) { return answer(level >= lowestLevel, willLog); }
 HRESULT Log::PutCode(int32_t code) {
     const std::lock_guard lock(mutex);
     codes.push_back(code);

@@ -14,7 +14,7 @@ struct ILog : IUnknown {  // receives the messages of long operations; may be nu
 // Queried before each message. A log without this interface receives all messages.
 struct ILogFilter : IUnknown {
     static constexpr GUID iid = "{44F1FE1D-CCC4-4A5F-977A-233C25A45625}"_guid;
-    virtual HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) = 0;  // any value except VARIANT_TRUE suppresses the message
+    virtual HRESULT WillLog(int32_t level, VARIANT_BOOL* willLog) = 0;  // any value except VARIANT_TRUE suppresses the message
 };
 struct ILogCode : IUnknown {  // a log that implements this receives the log code of each chained error
     static constexpr GUID iid = "{4A4669F7-DF36-4718-8BAC-76A89F39E54A}"_guid;
@@ -29,7 +29,7 @@ public:
     struct Entry { int32_t level, code; String text; };
     int32_t lowestLevel = 0;  // WillLog returns false for lower levels
     std::vector<Entry> entries;  std::vector<int32_t> codes;  std::vector<HRESULT> errors;
-    HRESULT Write(int32_t level, int32_t code, BSTR text) override;  HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) override;
+    HRESULT Write(int32_t level, int32_t code, BSTR text) override;  HRESULT WillLog(int32_t level, VARIANT_BOOL* willLog) override;
     HRESULT PutCode(int32_t code) override;  HRESULT PutError(HRESULT code, int32_t flags) override;
 private:
     std::mutex mutex;

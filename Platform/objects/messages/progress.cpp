@@ -43,29 +43,29 @@ namespace {
 class RasterStatus final : public ComObject<RasterStatus, IRasterStatus, IRasterStatusCancel, IRasterStatusOptions> {
 public:
     HRESULT Start(int32_t low, int32_t high) override {
-        const auto shown = progressor();
-        if (!shown) return S_FALSE;
-        shown->put_MinRange(low);
-        shown->put_MaxRange(high);
-        shown->put_Position(low);
-        shown->Show();
+        const auto progressBar = progressor();
+        if (!progressBar) return S_FALSE;
+        progressBar->put_MinRange(low);
+        progressBar->put_MaxRange(high);
+        progressBar->put_Position(low);
+        progressBar->Show();
         return S_OK;
     }
     HRESULT Position(int32_t position) override {
         if (isCancelled(tracker.get())) return S_FALSE;
-        if (const auto shown = progressor()) shown->put_Position(position);
+        if (const auto progressBar = progressor()) progressBar->put_Position(position);
         return S_OK;
     }
     HRESULT Stop() override {
-        if (const auto shown = progressor()) {
-            shown->put_Position(0);
-            shown->Hide();
+        if (const auto progressBar = progressor()) {
+            progressBar->put_Position(0);
+            progressBar->Hide();
         }
         return S_OK;
     }
 
     HRESULT Message(BSTR text) override {
-        if (const auto shown = progressor()) shown->put_Message(text);
+        if (const auto progressBar = progressor()) progressBar->put_Message(text);
         return S_OK;
     }
     HRESULT Continue(VARIANT_BOOL* goOn) override {
@@ -79,9 +79,9 @@ public:
 
 private:
     ComPtr<IStepProgressor> progressor() const {
-        ComPtr<IUnknown> held;
-        if (tracker) tracker->get_Progressor(&held);
-        return query<IStepProgressor>(held);
+        ComPtr<IUnknown> object;
+        if (tracker) tracker->get_Progressor(&object);
+        return query<IStepProgressor>(object);
     }
 
     const ComPtr<ITrackCancel> tracker = ScopedOperation::Current();

@@ -24,17 +24,17 @@ struct Step {
         if (!isXmlName(step.name)) return false;
         if (bracket == std::string_view::npos) return true;
         if (text.back() != ']') return false;
-        const std::string_view inside = text.substr(bracket + 1, text.size() - bracket - 2);
-        if (inside.empty() || inside[0] != '@') {
-            const auto [end, error] = std::from_chars(inside.data(), inside.data() + inside.size(), step.index);
-            return error == std::errc() && end == inside.data() + inside.size() && step.index >= 0 && step.index < maxSiblings;
+        const std::string_view predicate = text.substr(bracket + 1, text.size() - bracket - 2);
+        if (predicate.empty() || predicate[0] != '@') {
+            const auto [end, error] = std::from_chars(predicate.data(), predicate.data() + predicate.size(), step.index);
+            return error == std::errc() && end == predicate.data() + predicate.size() && step.index >= 0 && step.index < maxSiblings;
         }
-        const size_t equals = inside.find('=');
-        if (equals == std::string_view::npos || inside.size() < equals + 3) return false;
-        step.attribute = inside.substr(1, equals - 1);
-        const char quote = inside[equals + 1];
-        step.value = inside.substr(equals + 2, inside.size() - equals - 3);
-        return isXmlName(step.attribute) && (quote == '\'' || quote == '"') && inside.back() == quote;
+        const size_t equals = predicate.find('=');
+        if (equals == std::string_view::npos || predicate.size() < equals + 3) return false;
+        step.attribute = predicate.substr(1, equals - 1);
+        const char quote = predicate[equals + 1];
+        step.value = predicate.substr(equals + 2, predicate.size() - equals - 3);
+        return isXmlName(step.attribute) && (quote == '\'' || quote == '"') && predicate.back() == quote;
     }
     bool matches(const pugi::xml_node& element) const { return attribute.empty() || element.attribute(attribute.c_str()).value() == value; }
 };
@@ -57,9 +57,9 @@ public:
     }
     HRESULT save(IStream* stream) const { return HxStreamWrite(stream, text()); }
     HRESULT parse(const String& text) {
-        const auto read = parseXml(static_cast<const wchar_t*>(text), parseOptions);
-        if (!read) return E_FAIL;
-        document = read;
+        const auto newDocument = parseXml(static_cast<const wchar_t*>(text), parseOptions);
+        if (!newDocument) return E_FAIL;
+        document = newDocument;
         return S_OK;
     }
     String text() const { return String816(std::string_view(treeText(*document))); }
@@ -106,8 +106,8 @@ public:
     HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) override {
         RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
         if (!other) return S_OK;
-        if (const auto* same = dynamic_cast<XmlPropertySet*>(other))
-            return guarded([&] { *equal = equals(*same) ? VARIANT_TRUE : VARIANT_FALSE; });
+        if (const auto* otherSet = dynamic_cast<XmlPropertySet*>(other))
+            return guarded([&] { *equal = equals(*otherSet) ? VARIANT_TRUE : VARIANT_FALSE; });
         return asPropertySet([&](IPropertySet* set) { return set->IsEqual(other, equal); });
     }
     HRESULT RemoveProperty(BSTR path) override {
@@ -125,9 +125,9 @@ public:
             if (steps.empty()) { *count = 1; return S_OK; }
             const Step last = steps.back();
             steps.pop_back();
-            int32_t found = 0;
-            for (const pugi::xml_node& element : follow(steps, false).children(last.name.c_str())) found += last.matches(element);
-            *count = last.index < 0 ? found : last.index < found;
+            int32_t matchCount = 0;
+            for (const pugi::xml_node& element : follow(steps, false).children(last.name.c_str())) matchCount += last.matches(element);
+            *count = last.index < 0 ? matchCount : last.index < matchCount;
             return S_OK;
         });
     }
@@ -209,14 +209,14 @@ private:
         pugi::xml_node element = root();
         for (const Step& step : steps) {
             pugi::xml_node found;
-            int32_t passed = 0;
+            int32_t position = 0;
             for (const pugi::xml_node& child : element.children(step.name.c_str()))
-                if (step.matches(child) && (step.index < 0 || passed++ == step.index)) { found = child; break; }
+                if (step.matches(child) && (step.index < 0 || position++ == step.index)) { found = child; break; }
             if (!found && !create) return found;
             while (!found) {   // creates earlier siblings first
-                pugi::xml_node added = element.append_child(step.name.c_str());
-                if (!step.attribute.empty()) added.append_attribute(step.attribute.c_str()) = step.value.c_str();
-                if (step.index < 0 || passed++ == step.index) found = added;
+                pugi::xml_node newElement = element.append_child(step.name.c_str());
+                if (!step.attribute.empty()) newElement.append_attribute(step.attribute.c_str()) = step.value.c_str();
+                if (step.index < 0 || position++ == step.index) found = newElement;
             }
             element = found;
         }
@@ -234,11 +234,11 @@ private:
         return texts;
     }
     static void collect(const pugi::xml_node& parent, const std::string& prefix, Texts& texts) {
-        std::unordered_map<std::string, int32_t> passed;
+        std::unordered_map<std::string, int32_t> counts;
         for (const pugi::xml_node& element : parent.children()) {
             if (element.type() != pugi::node_element) continue;
             std::string path = prefix + element.name();
-            if (const int32_t before = passed[element.name()]++; before > 0) path += '[' + std::to_string(before) + ']';
+            if (const int32_t index = counts[element.name()]++; index > 0) path += '[' + std::to_string(index) + ']';
             if (*element.text().get()) texts.emplace_back(path, element.text().get());
             collect(element, path + '/', texts);
         }
@@ -264,16 +264,16 @@ const RegisterClass<XmlPropertySet> registration{CLSID_XmlPropertySet, L"XmlProp
 HRESULT LoadMetadataDocument(const String& xml, IPropertySet** document) {
     RETURN_IF_FAILED(answer(nullptr, document));
     return guarded([&]() -> HRESULT {
-        const auto read = makeObject<XmlPropertySet>();
-        RETURN_IF_FAILED(read->parse(xml));
-        *document = ComPtr<IPropertySet>(read).detach();
+        const auto newDocument = makeObject<XmlPropertySet>();
+        RETURN_IF_FAILED(newDocument->parse(xml));
+        *document = ComPtr<IPropertySet>(newDocument).detach();
         return S_OK;
     });
 }
 
 HRESULT SaveMetadataDocument(IPropertySet* document, String& xml) {
-    const auto* known = dynamic_cast<XmlPropertySet*>(document);
-    return known ? guarded([&] { xml = L"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" + known->text(); }) : E_INVALIDARG;
+    const auto* document2 = dynamic_cast<XmlPropertySet*>(document);
+    return document2 ? guarded([&] { xml = L"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" + document2->text(); }) : E_INVALIDARG;
 }
 
 }

@@ -26,20 +26,20 @@ constexpr Camera cameras[] = {
     {L"SONY", L"DSC-RX1R", 0.00597, 35.0, 6000, 4000},       {L"SONY", L"DSC-RX1RM2", 0.00451, 35.0, 7952, 5304}};
 
 // Some cameras have further lenses, whose images have the same make and model.
-bool hasLens(IRasterKeyProperties* picture, const Camera& camera) {
-    Variant told;
+bool hasLens(IRasterKeyProperties* image, const Camera& camera) {
+    Variant value;
     double length = 0;
-    if (picture->GetProperty(L"EXIF_FocalLength"_bstr, told.Out()) != S_OK) return true;
-    if (told.IsNumeric()) length = double(told);
-    else ParseDouble(told.Text().Trim(L"()"), &length);  // "(8.8)"
+    if (image->GetProperty(L"EXIF_FocalLength"_bstr, value.Out()) != S_OK) return true;
+    if (value.IsNumeric()) length = double(value);
+    else ParseDouble(value.Text().Trim(L"()"), &length);  // "(8.8)"
     return !(length > 0) || std::abs(length / camera.focalLength - 1) <= 0.1;
 }
 
 // A downsampled image has larger pixels than the sensor. One that was cropped to another aspect ratio keeps one side.
-bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
+bool hasPixels(IRasterKeyProperties* image, const Camera& camera) {
     ComPtr<IRasterBand> band;
     int32_t columns = 0, rows = 0;
-    if (const auto bands = query<IRasterBandCollection>(picture)) bands->Item(0, &band);
+    if (const auto bands = query<IRasterBandCollection>(image)) bands->Item(0, &band);
     const auto size = query<IRasterProps>(band);
     if (size) size->get_Width(&columns), size->get_Height(&rows);
     if (columns < 1 || rows < 1) return true;  // unknown
@@ -59,14 +59,14 @@ public:
             if (keys->GetProperty(L"EXIF_Make"_bstr, make.Out()) != S_OK || keys->GetProperty(L"EXIF_Model"_bstr, model.Out()) != S_OK)
                 return S_FALSE;
             const String makeName = make.Text().Trim(), modelName = model.Text().Trim();
-            for (const Camera& known : cameras) {
-                if (makeName.CompareNoCase(known.make) != 0 || modelName.CompareNoCase(known.model) != 0) continue;
-                if (!hasLens(keys.get(), known) || !hasPixels(keys.get(), known)) return S_FALSE;
-                ComPtr<IPropertySet> found;
-                RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, found));
-                RETURN_IF_FAILED(found->SetProperty(L"pixelsize"_bstr, Variant(known.pixelSize)));
-                RETURN_IF_FAILED(found->SetProperty(L"focallength"_bstr, Variant(known.focalLength)));
-                *camera = found.detach();
+            for (const Camera& entry : cameras) {
+                if (makeName.CompareNoCase(entry.make) != 0 || modelName.CompareNoCase(entry.model) != 0) continue;
+                if (!hasLens(keys.get(), entry) || !hasPixels(keys.get(), entry)) return S_FALSE;
+                ComPtr<IPropertySet> result;
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
+                RETURN_IF_FAILED(result->SetProperty(L"pixelsize"_bstr, Variant(entry.pixelSize)));
+                RETURN_IF_FAILED(result->SetProperty(L"focallength"_bstr, Variant(entry.focalLength)));
+                *camera = result.detach();
                 return S_OK;
             }
             return S_FALSE;

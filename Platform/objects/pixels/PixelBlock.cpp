@@ -16,21 +16,21 @@ HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType ty
 }
 
 PixelPlane planeOf(IUnknown* block, int32_t plane) {
-    const auto buffers = query<IPixelBlock3>(block);
+    const auto block3 = query<IPixelBlock3>(block);
     PixelPlane view;
     rstPixelType type = rstPixelUnknown;
-    if (!buffers || buffers->get_PixelType(plane, &type) < 0) return view;
+    if (!block3 || block3->get_PixelType(plane, &type) < 0) return view;
     VARIANT pixels{}, mask{};
     void* data = nullptr;
-    if (buffers->get_PixelDataByRef(plane, &pixels) < 0 || pixels.vt != (VT_BYREF | VT_ARRAY | (pixels.vt & 0xFFF)) || !*pixels.pparray ||
+    if (block3->get_PixelDataByRef(plane, &pixels) < 0 || pixels.vt != (VT_BYREF | VT_ARRAY | (pixels.vt & 0xFFF)) || !*pixels.pparray ||
         SafeArrayAccessData(*pixels.pparray, &data) < 0)
         return view;
     view.data = data;
-    if (buffers->get_MaskByRef(plane, &mask) == S_OK && mask.vt == (VT_BYREF | VT_ARRAY | VT_UI1) && *mask.pparray
+    if (block3->get_MaskByRef(plane, &mask) == S_OK && mask.vt == (VT_BYREF | VT_ARRAY | VT_UI1) && *mask.pparray
         && SafeArrayAccessData(*mask.pparray, &data) >= 0)
         view.mask = static_cast<uint8_t*>(data);
-    buffers->get_Width(&view.width);
-    buffers->get_Height(&view.height);
+    block3->get_Width(&view.width);
+    block3->get_Height(&view.height);
     view.type = elementType(type);
     view.values = valuesPerPixel(type);
     return view;
@@ -197,9 +197,9 @@ public:
         pixelStride = newPixelStride, maskStride = newMaskStride;
         if (memory == Buffer::reused) std::memset(buffer.data(), 0, count * pixelStride);
         std::memset(buffer.data() + count * pixelStride, 0xFF, count * maskStride);
-        const HRESULT shown = guarded([&]() -> HRESULT { return showArrays(); });
-        if (shown < 0) empty();
-        return shown;
+        const HRESULT status = guarded([&]() -> HRESULT { return showArrays(); });
+        if (status < 0) empty();
+        return status;
     }
     HRESULT Reset() override {
         if (count > 0) std::memset(buffer.data(), 0, count * (pixelStride + maskStride));

@@ -126,17 +126,17 @@ private:
             stream.avail_out = 1;
             state = inflate(&stream, Z_FINISH);
         }
-        const bool whole = state == Z_STREAM_END && filled == content.size() && stream.total_out == content.size();
+        const bool isComplete = state == Z_STREAM_END && filled == content.size() && stream.total_out == content.size();
         inflateEnd(&stream);
-        return whole;
+        return isComplete;
     }
 
     static HRESULT import(const uint8_t* bytes, size_t size, IPixelBlock* block) {
-        Header header, wanted;
-        if (size < sizeof header || describe(block, wanted) < 0) return E_INVALIDARG;
+        Header header, target;
+        if (size < sizeof header || describe(block, target) < 0) return E_INVALIDARG;
         std::memcpy(&header, bytes, sizeof header);
-        if (header.mark != wanted.mark || header.planes != wanted.planes || header.width != wanted.width || header.height != wanted.height
-            || header.type != wanted.type || header.packedSize > size - sizeof header)
+        if (header.mark != target.mark || header.planes != target.planes || header.width != target.width || header.height != target.height
+            || header.type != target.type || header.packedSize > size - sizeof header)
             return E_INVALIDARG;
         const size_t pixels = size_t(header.width) * header.height, pixelBytes = pixels * bytesPerPixel(rstPixelType(header.type)),
                      maskBytes = (pixels + 7) / 8;

@@ -17,7 +17,7 @@ template <class Use> void eachValidRun(const uint8_t* mask, size_t count, Use&& 
     if (!mask) return use(size_t(0), count);
     size_t start = 0;
     bool inRun = false;
-    const auto turn = [&](size_t pixel) {
+    const auto toggleRun = [&](size_t pixel) {
         if (inRun) use(start, pixel - start);
         start = pixel;
         inRun = !inRun;
@@ -31,7 +31,7 @@ template <class Use> void eachValidRun(const uint8_t* mask, size_t count, Use&& 
         }
         const size_t end = std::min(count, pixel + 8 - pixel % 8);
         for (; pixel < end; ++pixel)
-            if (((mask[pixel / 8] & 0x80 >> pixel % 8) != 0) != inRun) turn(pixel);
+            if (((mask[pixel / 8] & 0x80 >> pixel % 8) != 0) != inRun) toggleRun(pixel);
     }
     if (inRun) use(start, count - start);
 }
@@ -48,10 +48,10 @@ template <class T> double magnitude(const T& value) {
 
 bool areFinite(const double* values, size_t count) {   // without a branch per value: infinity and NaN times zero are not zero
     double sums[8]{};
-    const size_t even = count / 8 * 8;
-    for (size_t i = 0; i < even; i += 8)
+    const size_t laneEnd = count / 8 * 8;
+    for (size_t i = 0; i < laneEnd; i += 8)
         for (size_t lane = 0; lane < 8; ++lane) sums[lane] += values[i + lane] * 0.0;
-    for (size_t i = even; i < count; ++i) sums[0] += values[i] * 0.0;
+    for (size_t i = laneEnd; i < count; ++i) sums[0] += values[i] * 0.0;
     return std::all_of(std::begin(sums), std::end(sums), [](double sum) { return sum == 0; });
 }
 
@@ -71,7 +71,7 @@ PixelTally::PixelTally(rstPixelType type, std::vector<double> ignoredValues)
 bool PixelTally::isCountable(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelC32; }
 
 void PixelTally::add(const PixelPlane& plane) {
-    const auto measured = [&](auto element) { measureValues(plane.as<decltype(element)>(), plane.mask, plane.count()); };
+    const auto measureAs = [&](auto element) { measureValues(plane.as<decltype(element)>(), plane.mask, plane.count()); };
     switch (plane.type) {
     case rstPixelU1:
     case rstPixelU2:
@@ -80,14 +80,14 @@ void PixelTally::add(const PixelPlane& plane) {
     case rstPixelS8: return countValues(plane.as<uint8_t>(), plane.mask, plane.count());
     case rstPixelU16:
     case rstPixelS16: return countValues(plane.as<uint16_t>(), plane.mask, plane.count());
-    case rstPixelU32: return measured(uint32_t{});
-    case rstPixelS32: return measured(int32_t{});
-    case rstPixelF32: return measured(float{});
-    case rstPixelF64: return measured(double{});
-    case rstPixelC64: return measured(Complex64{});
-    case rstPixelC128: return measured(Complex128{});
-    case rstPixelC16: return measured(Complex16{});
-    case rstPixelC32: return measured(Complex32{});
+    case rstPixelU32: return measureAs(uint32_t{});
+    case rstPixelS32: return measureAs(int32_t{});
+    case rstPixelF32: return measureAs(float{});
+    case rstPixelF64: return measureAs(double{});
+    case rstPixelC64: return measureAs(Complex64{});
+    case rstPixelC128: return measureAs(Complex128{});
+    case rstPixelC16: return measureAs(Complex16{});
+    case rstPixelC32: return measureAs(Complex32{});
     default: return;
     }
 }
@@ -101,14 +101,14 @@ void PixelTally::flush() {
 
 // Neighbours are often equal. They are counted in separate tables, otherwise each count would wait for the one before it.
 template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* mask, size_t count) {
-    constexpr size_t entries = size_t(1) << sizeof(T) * 8, lanes = sizeof(T) == 1 ? 4 : 2, most = size_t(1) << 31;
+    constexpr size_t entries = size_t(1) << sizeof(T) * 8, lanes = sizeof(T) == 1 ? 4 : 2, limit = size_t(1) << 31;
     fresh.resize(entries * lanes);
     uint32_t* const lane0 = fresh.data();
     eachValidRun(mask, count, [&](size_t start, size_t length) {
         const T* value = pixels + start;
         while (length > 0) {
-            const size_t part = std::min(length, most);
-            if (freshPixels + part > most) flush();
+            const size_t part = std::min(length, limit);
+            if (freshPixels + part > limit) flush();
             freshPixels += part;
             const T* const end = value + part;
             if constexpr (sizeof(T) == 1) {
@@ -137,7 +137,7 @@ template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* 
 template <class T> void PixelTally::measureValues(const T* pixels, const uint8_t* mask, size_t count) {
     double values[chunk];
     size_t filled = 0;
-    const auto use = [&] {
+    const auto processValues = [&] {
         if (!ignored.empty())
             filled = std::remove_if(values, values + filled,
                                     [&](double value) { return std::find(ignored.begin(), ignored.end(), value) != ignored.end(); })
@@ -157,10 +157,10 @@ template <class T> void PixelTally::measureValues(const T* pixels, const uint8_t
                           : size_t(std::remove_if(target, target + part, [](double number) { return !std::isfinite(number); }) - target);
             value += part;
             length -= part;
-            if (filled == chunk) use();
+            if (filled == chunk) processValues();
         }
     });
-    use();
+    processValues();
 }
 
 // Eight parallel sums: the processor adds them at once, and the order of addition is the same everywhere.
@@ -170,15 +170,15 @@ void PixelTally::measure(const double* values, size_t count) {
     double sums[lanes]{}, lows[lanes], highs[lanes];
     std::fill_n(lows, lanes, values[0]);
     std::fill_n(highs, lanes, values[0]);
-    const size_t even = count / lanes * lanes;
-    for (size_t i = 0; i < even; i += lanes)
+    const size_t laneEnd = count / lanes * lanes;
+    for (size_t i = 0; i < laneEnd; i += lanes)
         for (size_t lane = 0; lane < lanes; ++lane) {
             const double value = values[i + lane];
             sums[lane] += value;
             lows[lane] = value < lows[lane] ? value : lows[lane];
             highs[lane] = value > highs[lane] ? value : highs[lane];
         }
-    for (size_t i = even; i < count; ++i) {
+    for (size_t i = laneEnd; i < count; ++i) {
         sums[0] += values[i];
         lows[0] = std::min(lows[0], values[i]);
         highs[0] = std::max(highs[0], values[i]);
@@ -191,33 +191,33 @@ void PixelTally::measure(const double* values, size_t count) {
     }
     const double centre = sum / count;
     double differences[lanes]{};
-    for (size_t i = 0; i < even; i += lanes)
+    for (size_t i = 0; i < laneEnd; i += lanes)
         for (size_t lane = 0; lane < lanes; ++lane) {
             const double difference = values[i + lane] - centre;
             differences[lane] += difference * difference;
         }
-    for (size_t i = even; i < count; ++i) differences[0] += (values[i] - centre) * (values[i] - centre);
-    double all = 0;
-    for (const double difference : differences) all += difference;
-    addMoments({double(count), centre, all});
+    for (size_t i = laneEnd; i < count; ++i) differences[0] += (values[i] - centre) * (values[i] - centre);
+    double squares = 0;
+    for (const double difference : differences) squares += difference;
+    addMoments({double(count), centre, squares});
 }
 void PixelTally::addMoments(const PixelMoments& other) {
     if (other.pixels == 0) return;
-    const double together = moments.pixels + other.pixels, difference = other.mean - moments.mean;
-    moments.squares += other.squares + difference * difference * moments.pixels * other.pixels / together;
-    moments.mean += difference * other.pixels / together;
-    moments.pixels = together;
+    const double total = moments.pixels + other.pixels, difference = other.mean - moments.mean;
+    moments.squares += other.squares + difference * difference * moments.pixels * other.pixels / total;
+    moments.mean += difference * other.pixels / total;
+    moments.pixels = total;
 }
 
 // Neighbours often fall into the same bin, so they are counted in parallel lists.
 void PixelTally::bin(const double* values, size_t count) {
     const double scale = maximum > minimum ? 1 / spacing() : 0, last = double(bins.size() / binLists - 1);
-    int32_t places[chunk];
+    int32_t binIndexes[chunk];
     for (size_t i = 0; i < count; ++i) {
-        const double place = (values[i] - minimum) * scale + 0.5;
-        places[i] = int32_t(place < last ? place > 0 ? place : 0 : last);  // pixels may change between the passes
+        const double position = (values[i] - minimum) * scale + 0.5;
+        binIndexes[i] = int32_t(position < last ? position > 0 ? position : 0 : last);  // pixels may change between the passes
     }
-    for (size_t i = 0; i < count; ++i) ++bins[size_t(places[i]) * binLists + i % binLists];
+    for (size_t i = 0; i < count; ++i) ++bins[size_t(binIndexes[i]) * binLists + i % binLists];
 }
 // the difference may overflow
 double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }

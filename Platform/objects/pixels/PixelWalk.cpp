@@ -64,8 +64,8 @@ HRESULT chooseLayout(IRasterProps* properties, IRasterDataset* dataset, int32_t 
     if (mayBeRotated(properties, dataset)) {
         int32_t bands = planes;  // files and functions read all bands to get one
         if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
-        const int64_t most = cachedBytes / std::max(bytesPerPixel(type) * bands, 1) / width, side = int64_t(std::sqrt(double(pixels)));
-        layout.columns = layout.rows = std::clamp(most, std::min<int64_t>(side, 256), side);
+        const int64_t maxSide = cachedBytes / std::max(bytesPerPixel(type) * bands, 1) / width, side = int64_t(std::sqrt(double(pixels)));
+        layout.columns = layout.rows = std::clamp(maxSide, std::min<int64_t>(side, 256), side);
     } else if (layout.columns * layout.rows > pixels) {
         layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
         if (isInRows && layout.columns < width) {
@@ -81,8 +81,8 @@ template <class Source> class BlockReader {
 public:
     explicit BlockReader(const ComPtr<Source>& source) : source(source) {}
 
-    HRESULT read(const Layout& layout, const BlockPosition& place, const BlockVisitor& use) {
-        const int64_t x = place.index % layout.across() * layout.columns, y = place.index / layout.across() * layout.rows;
+    HRESULT read(const Layout& layout, const BlockPosition& position, const BlockVisitor& use) {
+        const int64_t x = position.index % layout.across() * layout.columns, y = position.index / layout.across() * layout.rows;
         const int64_t columns = std::min(layout.columns, layout.width - x), rows = std::min(layout.rows, layout.height - y);
         if (!corner) {
             RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, size));
@@ -94,7 +94,7 @@ public:
         }
         corner->PutCoords(double(x), double(y));
         RETURN_IF_FAILED(source->Read(corner.get(), block.get()));
-        return use(block.get(), place);
+        return use(block.get(), position);
     }
 
 private:
@@ -113,8 +113,8 @@ template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources,
 
 // Reading files in parallel pays if there is enough to read; other datasets may be computed by objects that can be used by one thread only.
 size_t workersFor(IRasterDataset* dataset, const Layout& layout, int32_t workers) {
-    const int64_t most = std::min(layout.blocks() / 2, allBytes / (layout.columns * layout.rows * layout.pixelBytes));
-    return query<IGdalDataset>(dataset) ? size_t(std::clamp<int64_t>(most, 1, std::max(workers, 1))) : 1;
+    const int64_t maxWorkers = std::min(layout.blocks() / 2, allBytes / (layout.columns * layout.rows * layout.pixelBytes));
+    return query<IGdalDataset>(dataset) ? size_t(std::clamp<int64_t>(maxWorkers, 1, std::max(workers, 1))) : 1;
 }
 
 }

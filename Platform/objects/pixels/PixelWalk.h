@@ -11,7 +11,7 @@ struct BlockPosition { int32_t worker = 0; int64_t index = 0; };   // index: num
 // megabytes, usually of whole stored tiles. Blocks of large files are read in parallel by up to `workers` threads: `use` is then called
 // concurrently, and place.worker is the number of the thread, below `workers`. If a read or `use` fails, the remaining blocks are skipped
 // and its HRESULT is returned; E_ABORT if the operation was cancelled. A block is valid only during the call of `use`.
-using BlockVisitor = std::function<HRESULT(IPixelBlock* block, const BlockPosition& place)>;
+using BlockVisitor = std::function<HRESULT(IPixelBlock* block, const BlockPosition& position)>;
 HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockVisitor& use);
 HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockVisitor& use);
 

@@ -27,12 +27,12 @@ public:
         return guarded([&]() -> HRESULT {
             std::vector<double> numbers;
             if (list.vt != VT_EMPTY && (!(list.vt & VT_ARRAY) || !numbersOf(list, numbers))) return E_INVALIDARG;
-            std::vector<int32_t> taken;
+            std::vector<int32_t> newColors;
             for (const double number : numbers) {
                 if (!(number >= INT32_MIN && number <= UINT32_MAX)) return E_INVALIDARG;
-                taken.push_back(int32_t(uint32_t(int64_t(number))));
+                newColors.push_back(int32_t(uint32_t(int64_t(number))));
             }
-            colors = std::move(taken);
+            colors = std::move(newColors);
             return S_OK;
         });
     }

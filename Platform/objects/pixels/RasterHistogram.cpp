@@ -20,10 +20,10 @@ public:
     }
     HRESULT Deserialize(IXMLSerializeData* data) override {
         return guarded([&]() -> HRESULT {
-            RasterHistogram loaded;
-            RETURN_IF_FAILED(loaded.RecordObject::Deserialize(data));
-            if (!areCounts(loaded.counts)) return E_FAIL;
-            *this = std::move(loaded);
+            RasterHistogram newHistogram;
+            RETURN_IF_FAILED(newHistogram.RecordObject::Deserialize(data));
+            if (!areCounts(newHistogram.counts)) return E_FAIL;
+            *this = std::move(newHistogram);
             return S_OK;
         });
     }
@@ -74,8 +74,8 @@ public:
         const double total = std::accumulate(counts.begin() + first, counts.begin() + last + 1, 0.0);
         if (!(total > 0)) return S_FALSE;
         const auto cut = [&](int32_t bin, int32_t end, int32_t step, double percent) {   // the first bin that is not cut off completely
-            double passed = counts[bin];
-            while (bin != end && !(passed > total * percent / 100)) passed += counts[bin += step];
+            double sum = counts[bin];
+            while (bin != end && !(sum > total * percent / 100)) sum += counts[bin += step];
             return minimum + (bin + 0.5) * width();
         };
         *low = cut(first, last, 1, lowPercent);

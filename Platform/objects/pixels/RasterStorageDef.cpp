@@ -35,7 +35,7 @@ public:
     HRESULT put_CompressionType(norvRasterCompressionType type) override { state.compression = type; return S_OK; }
     HRESULT get_CompressionQuality(int32_t* quality) override { return answer(state.quality, quality); }
     HRESULT put_CompressionQuality(int32_t quality) override { state.quality = quality; state.qualityPut = true; return S_OK; }
-    HRESULT get_IsQualityPut(VARIANT_BOOL* put) override { return answer(state.qualityPut, put); }
+    HRESULT get_IsQualityPut(VARIANT_BOOL* isSet) override { return answer(state.qualityPut, isSet); }
     HRESULT get_TileWidth(int32_t* columns) override { return answer(state.tileWidth, columns); }
     HRESULT put_TileWidth(int32_t columns) override { state.tileWidth = columns; return S_OK; }
     HRESULT get_TileHeight(int32_t* rows) override { return answer(state.tileHeight, rows); }

@@ -20,21 +20,21 @@ struct Sampling { int32_t skipX = 1, skipY = 1; double scale = 1; };
 // The sampling density at which the raster shows the pixels of one of its bands.
 Sampling samplingOf(IRaster* raster, int32_t index) {
     Sampling result;
-    const auto shown = query<IRasterProps>(raster);
+    const auto rasterProps = query<IRasterProps>(raster);
     const auto bands = query<IRasterBandCollection>(raster);
     ComPtr<IRasterBand> band;
-    if (!shown || !bands || bands->Item(index, &band) != S_OK) return result;
-    const auto native = query<IRasterProps>(band);
+    if (!rasterProps || !bands || bands->Item(index, &band) != S_OK) return result;
+    const auto bandProps = query<IRasterProps>(band);
     int32_t columns = 0, rows = 0, nativeColumns = 0, nativeRows = 0;
-    if (!native || shown->get_Width(&columns) < 0 || shown->get_Height(&rows) < 0 || native->get_Width(&nativeColumns) < 0
-        || native->get_Height(&nativeRows) < 0 || columns < 1 || rows < 1 || nativeColumns < 1 || nativeRows < 1)
+    if (!bandProps || rasterProps->get_Width(&columns) < 0 || rasterProps->get_Height(&rows) < 0 || bandProps->get_Width(&nativeColumns) < 0
+        || bandProps->get_Height(&nativeRows) < 0 || columns < 1 || rows < 1 || nativeColumns < 1 || nativeRows < 1)
         return result;
 
     double shareX = 1, shareY = 1;   // fractions of the band's width and height that the raster covers
     bool isPart = false;
     ComPtr<IEnvelope> area, nativeArea;
-    shown->get_Extent(&area);
-    native->get_Extent(&nativeArea);
+    rasterProps->get_Extent(&area);
+    bandProps->get_Extent(&nativeArea);
     if (area && nativeArea) {
         ComPtr<ISpatialReference> reference;
         if (nativeArea->get_SpatialReference(&reference) >= 0 && reference) area->Project(reference.get());
@@ -102,9 +102,9 @@ HRESULT targetsOf(IArray* results, int32_t first, std::vector<Target>& targets) 
         const auto object = query<IStatsHistogram>(element);
         StatsHistogram* result = dynamic_cast<StatsHistogram*>(object.get());
         if (!result) return E_INVALIDARG;
-        auto known = std::find_if(targets.begin(), targets.end(), [&](const Target& target) { return target.result == result; });
-        if (known == targets.end()) known = targets.insert(targets.end(), Target{object, result, {}});
-        known->planes.push_back(first + i);
+        auto entry = std::find_if(targets.begin(), targets.end(), [&](const Target& target) { return target.result == result; });
+        if (entry == targets.end()) entry = targets.insert(targets.end(), Target{object, result, {}});
+        entry->planes.push_back(first + i);
     }
     return S_OK;
 }
@@ -114,23 +114,23 @@ template <class Walk>
 HRESULT countTogether(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
     for (Target& target : targets) target.begin(type, ignored, workers);
     bool isFirstPass = true;
-    const BlockVisitor add = [&](IPixelBlock* block, const BlockPosition& place) -> HRESULT {
+    const BlockVisitor add = [&](IPixelBlock* block, const BlockPosition& position) -> HRESULT {
         for (Target& target : targets) {
             if (target.tallies.empty()) continue;
-            PixelTally& tally = target.tallies[place.worker];
+            PixelTally& tally = target.tallies[position.worker];
             for (const int32_t index : target.planes) {
                 const PixelPlane plane = planeOf(block, index);
                 if (!plane || plane.type != type) return E_INVALIDARG;
                 tally.add(plane);
             }
-            if (isFirstPass) target.moments[place.worker].emplace_back(place.index, tally.takeMoments());
+            if (isFirstPass) target.moments[position.worker].emplace_back(position.index, tally.takeMoments());
         }
         return S_OK;
     };
     RETURN_IF_FAILED(walk(workers, add));
-    bool again = false;
-    for (Target& target : targets) again |= target.endPass();
-    if (!again) return S_OK;
+    bool needsSecondPass = false;
+    for (Target& target : targets) needsSecondPass |= target.endPass();
+    if (!needsSecondPass) return S_OK;
     isFirstPass = false;
     RETURN_IF_FAILED(walk(workers, add));
     for (Target& target : targets)
@@ -143,11 +143,11 @@ HRESULT countTogether(std::span<Target> targets, rstPixelType type, const std::v
 template <class Walk>
 HRESULT count(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
     if (valuesPerPixel(type) != 1 || !PixelTally::isCountable(type)) return E_NOTIMPL;
-    const size_t most = type == rstPixelU16 || type == rstPixelS16 ? 1024 : 65536;  // tallies at a time
-    for (; !targets.empty(); targets = targets.subspan(std::min(most, targets.size()))) {
-        const auto group = targets.first(std::min(most, targets.size()));
-        const auto useful = int32_t(std::clamp<size_t>(most / group.size(), 1, size_t(workers)));
-        RETURN_IF_FAILED(countTogether(group, type, ignored, useful, walk));
+    const size_t maxTallies = type == rstPixelU16 || type == rstPixelS16 ? 1024 : 65536;  // tallies at a time
+    for (; !targets.empty(); targets = targets.subspan(std::min(maxTallies, targets.size()))) {
+        const auto group = targets.first(std::min(maxTallies, targets.size()));
+        const auto workerCount = int32_t(std::clamp<size_t>(maxTallies / group.size(), 1, size_t(workers)));
+        RETURN_IF_FAILED(countTogether(group, type, ignored, workerCount, walk));
     }
     return S_OK;
 }
@@ -156,11 +156,11 @@ class StatsCalculator final : public ComObject<StatsCalculator, IRasterStatsCalc
                                                IRasterBandsStatsCalculator, IRasterBandsStatsCalculator2, IRasterCalcStatsHistogramImpl> {
 public:
     HRESULT Compute(IRaster* raster, int32_t band, IStatsHistogram* result) override {
-        StatsHistogram* own = dynamic_cast<StatsHistogram*>(result);
-        if (!raster || !own || band < 0) return E_INVALIDARG;
+        StatsHistogram* statsHistogram = dynamic_cast<StatsHistogram*>(result);
+        if (!raster || !statsHistogram || band < 0) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Target> targets;
-            targets.push_back({result, own, {band}});
+            targets.push_back({result, statsHistogram, {band}});
             return overRaster(raster, targets);
         });
     }
@@ -173,20 +173,20 @@ public:
         });
     }
     HRESULT Compute(IRasterBand* band, VARIANT ignoredValues, int32_t, IStatsHistogram* result) override {
-        StatsHistogram* own = dynamic_cast<StatsHistogram*>(result);
-        if (!band || !own) return E_INVALIDARG;
+        StatsHistogram* statsHistogram = dynamic_cast<StatsHistogram*>(result);
+        if (!band || !statsHistogram) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             std::vector<double> ignored;
             const Variant values = ownedValue(ignoredValues);
             if (!values.IsEmpty() && !numbersOf(values, ignored)) return E_INVALIDARG;
             std::vector<Target> targets;
-            targets.push_back({result, own, {0}});
+            targets.push_back({result, statsHistogram, {0}});
             rstPixelType type = rstPixelUnknown;
             const auto properties = query<IRasterProps>(band);
             RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
             const auto walk = [&](int32_t workers, const BlockVisitor& use) { return walkBand(band, workers, use); };
             RETURN_IF_FAILED(count(targets, type, ignored, usefulWorkers(), walk));
-            return own->take(targets.front().summary, values, 1, 1, 1);
+            return statsHistogram->take(targets.front().summary, values, 1, 1, 1);
         });
     }
     HRESULT Compute(IPixelBlock* block, int32_t plane, IArray* results) override {

@@ -47,9 +47,9 @@ public:
         return guarded([&] { sort(); *smallest = sorted.front().first; *largest = sorted.back().first; });
     }
     HRESULT Add(double value, double count, int32_t* distinct) override {
-        const HRESULT added = std::isnan(value) ? S_FALSE : guarded([&] { counts[value] += count; isSorted = false; });
+        const HRESULT status = std::isnan(value) ? S_FALSE : guarded([&] { counts[value] += count; isSorted = false; });
         if (distinct) *distinct = int32_t(counts.size());
-        return added;
+        return status;
     }
 
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_UniqueValues, clsid); }
@@ -70,10 +70,10 @@ public:
             std::vector<double> numbers;
             RETURN_IF_FAILED(readField(stream, numbers));
             if (numbers.size() % 2 != 0) return E_FAIL;
-            decltype(counts) loaded;
+            decltype(counts) newCounts;
             for (size_t i = 0; i < numbers.size(); i += 2)
-                if (std::isnan(numbers[i]) || !loaded.emplace(numbers[i], numbers[i + 1]).second) return E_FAIL;
-            counts = std::move(loaded);
+                if (std::isnan(numbers[i]) || !newCounts.emplace(numbers[i], numbers[i + 1]).second) return E_FAIL;
+            counts = std::move(newCounts);
             isSorted = false;
             return S_OK;
         });
@@ -104,9 +104,9 @@ public:
         if (!rows || !values || valueField < 0) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             for (ComPtr<IRow> row;;) {
-                const HRESULT next = rows->NextRow(&row);
-                if (next < 0) return next;
-                if (next != S_OK || !row) return S_OK;
+                const HRESULT status = rows->NextRow(&row);
+                if (status < 0) return status;
+                if (status != S_OK || !row) return S_OK;
                 Variant value, amount;
                 std::vector<double> number, count;
                 RETURN_IF_FAILED(row->get_Value(valueField, value.Out()));
@@ -135,12 +135,12 @@ public:
 private:
     template <class T> static void count(const PixelPlane& plane, std::unordered_map<double, double>& counts) {
         const T* pixels = plane.as<T>();
-        double* last = nullptr;   // neighbours are often equal
+        double* lastCount = nullptr;   // neighbours are often equal
         T lastValue{};
         for (size_t i = 0; i < plane.count(); ++i) {
             if (!plane.isValid(i) || pixels[i] != pixels[i]) continue;
-            if (!last || pixels[i] != lastValue) last = &counts[double(lastValue = pixels[i])];
-            ++*last;
+            if (!lastCount || pixels[i] != lastValue) lastCount = &counts[double(lastValue = pixels[i])];
+            ++*lastCount;
         }
     }
 };

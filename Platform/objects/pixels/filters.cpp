@@ -42,15 +42,15 @@ private:
     struct Range { double low, high; };
     template <class T> void filter(const PixelPlane& plane) const {
         const T* pixels = plane.as<T>();
-        std::vector<Range> stored = ranges;
-        for (Range& range : stored) range = {asStored(range.low, plane.type), asStored(range.high, plane.type)};
+        std::vector<Range> storedRanges = ranges;
+        for (Range& range : storedRanges) range = {asStored(range.low, plane.type), asStored(range.high, plane.type)};
         for (size_t start = 0; start < plane.count(); start += 8) {
             const size_t length = std::min<size_t>(8, plane.count() - start);
             uint8_t outside = 0xFF;
             for (size_t i = 0; i < length; ++i) {
                 const double value = double(pixels[start + i]);
                 bool inside = false;
-                for (const Range& range : stored) inside |= value >= range.low && value <= range.high;
+                for (const Range& range : storedRanges) inside |= value >= range.low && value <= range.high;
                 outside = uint8_t(outside & ~(inside << (7 - i)));
             }
             plane.mask[start / 8] &= outside;

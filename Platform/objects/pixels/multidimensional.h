@@ -44,7 +44,7 @@ struct IMultidimensionalDefinition : IUnknown {
 struct IMultidimensionalSlice : IUnknown {
     static constexpr GUID iid = "{75117C64-6D3E-4F99-A667-85A379493D41}"_guid;
     // 0: no match; larger is better; 1 if all wanted values match exactly
-    virtual HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) = 0;
+    virtual HRESULT GetSliceScore(IMultidimensionalDefinition* definition, float* score) = 0;
     // zero-based; returned by ISingleRasterDefinition
     virtual HRESULT put_SliceIndex(int32_t index) = 0;
 };

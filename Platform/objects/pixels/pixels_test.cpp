@@ -110,8 +110,8 @@ TEST(PixelBlock, InitialisedAndResetAgainAllocatesNothing) {
     init->Initialize(3, 256, 100, rstPixelU8);
     const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
     const void* data = planeOf(block.get(), 0).data;
-    for (int32_t turn = 1; turn < 200; ++turn) {
-        ASSERT_EQ(init->Initialize(1 + turn % 3, 500 - turn, turn, turn % 2 ? rstPixelU16 : rstPixelF32), S_OK);
+    for (int32_t round = 1; round < 200; ++round) {
+        ASSERT_EQ(init->Initialize(1 + round % 3, 500 - round, round, round % 2 ? rstPixelU16 : rstPixelF32), S_OK);
         init->Reset();
         EXPECT_EQ(planeOf(block.get(), 0).data, data);
     }
@@ -131,9 +131,9 @@ TEST(PixelBlock, CopiesAndTakesPixelData) {
     VARIANT_BOOL equal = 0;
     query<IClone>(block)->IsEqual(clone.get(), &equal);
     EXPECT_TRUE(equal);
-    Variant own;
-    buffers->get_PixelDataByRef(0, own.Out());
-    EXPECT_EQ(buffers->put_PixelData(0, own), S_OK);
+    Variant pixelArray;
+    buffers->get_PixelDataByRef(0, pixelArray.Out());
+    EXPECT_EQ(buffers->put_PixelData(0, pixelArray), S_OK);
     EXPECT_EQ(buffers->put_PixelData(0, Variant(int32_t(3))), E_INVALIDARG);
     EXPECT_EQ(query<IPixelBlock3>(blockOf(1, 4, 1, rstPixelU8))->put_PixelData(0, copy), E_INVALIDARG);
 }

@@ -34,9 +34,9 @@ struct Scene {
 };
 const Scene& scene(rstPixelType type) {
     static std::map<int32_t, std::unique_ptr<Scene>> scenes;
-    auto& each = scenes[type];
-    if (!each) each = std::make_unique<Scene>(type);
-    return *each;
+    auto& entry = scenes[type];
+    if (!entry) entry = std::make_unique<Scene>(type);
+    return *entry;
 }
 
 void Calculator(benchmark::State& state) {

@@ -44,16 +44,16 @@ public:
         if (!values) return E_POINTER;
         VariantInit(values);
         return guarded([&]() -> HRESULT {
-            std::vector<String> wanted;
-            if (takeArray(ownedValue(names), wanted) < 0) return E_INVALIDARG;
-            std::vector<const Variant*> found;
-            static const Variant none;
+            std::vector<String> requestedNames;
+            if (takeArray(ownedValue(names), requestedNames) < 0) return E_INVALIDARG;
+            std::vector<const Variant*> foundValues;
+            static const Variant emptyValue;
             const std::lock_guard guard(mutex);
-            for (const String& name : wanted) {
+            for (const String& name : requestedNames) {
                 const Variant* value = entries.find(name);
-                found.push_back(value ? value : &none);
+                foundValues.push_back(value ? value : &emptyValue);
             }
-            *values = valueArray(found).Detach();
+            *values = valueArray(foundValues).Detach();
             return S_OK;
         });
     }
@@ -65,9 +65,9 @@ public:
             const std::lock_guard guard(mutex);
             if (entries.size() == 0) return;
             std::vector<String> texts;
-            std::vector<const Variant*> all;
-            for (const auto& entry : entries) texts.emplace_back(entry.name), all.push_back(&entry.value);
-            Variant copies = valueArray(all);
+            std::vector<const Variant*> entryValues;
+            for (const auto& entry : entries) texts.emplace_back(entry.name), entryValues.push_back(&entry.value);
+            Variant copies = valueArray(entryValues);
             *names = arrayValue(texts).Detach();
             *values = copies.Detach();
         });
@@ -76,14 +76,14 @@ public:
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&]() -> HRESULT {
             std::vector<String> keys;
-            const Variant all = ownedValue(values);
+            const Variant copy = ownedValue(values);
             void* data = nullptr;
-            if (takeArray(ownedValue(names), keys) < 0 || all.vt != (VT_ARRAY | VT_VARIANT) || SafeArrayAccessData(all.parray, &data) < 0)
+            if (takeArray(ownedValue(names), keys) < 0 || copy.vt != (VT_ARRAY | VT_VARIANT) || SafeArrayAccessData(copy.parray, &data) < 0)
                 return E_INVALIDARG;
             int32_t low = 0, high = -1;
-            SafeArrayGetLBound(all.parray, 1, &low);
-            SafeArrayGetUBound(all.parray, 1, &high);
-            if (SafeArrayGetDim(all.parray) != 1 || size_t(int64_t(high) - low + 1) != keys.size()) return E_INVALIDARG;
+            SafeArrayGetLBound(copy.parray, 1, &low);
+            SafeArrayGetUBound(copy.parray, 1, &high);
+            if (SafeArrayGetDim(copy.parray) != 1 || size_t(int64_t(high) - low + 1) != keys.size()) return E_INVALIDARG;
             for (size_t i = 0; i < keys.size(); ++i) set(keys[i], ownedValue(static_cast<const VARIANT*>(data)[i]));
             return S_OK;
         });
@@ -93,10 +93,10 @@ public:
     using PersistentObject::IsEqual;
     HRESULT RemoveProperty(BSTR name) override {
         return guarded([&] {
-            Variant old;
+            Variant oldValue;
             const std::lock_guard guard(mutex);
             const int32_t index = entries.indexOf(name);
-            if (index >= 0) old = entries.erase(size_t(index));
+            if (index >= 0) oldValue = entries.erase(size_t(index));
             return index < 0 ? S_FALSE : S_OK;
         });
     }
@@ -117,10 +117,10 @@ public:
         return S_OK;
     }
     HRESULT save(IStream* stream) const {
-        const Entries all = copyOfEntries();
+        const Entries snapshot = copyOfEntries();
         RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
-        RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(all.size())));
-        for (const auto& entry : all) {
+        RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(snapshot.size())));
+        for (const auto& entry : snapshot) {
             RETURN_IF_FAILED(HxStreamWrite(stream, String(entry.name)));
             RETURN_IF_FAILED(writeValue(stream, entry.value));
         }
@@ -131,7 +131,7 @@ public:
     HRESULT Serialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            for (const Entries all = copyOfEntries(); const auto& entry : all) {
+            for (const Entries snapshot = copyOfEntries(); const auto& entry : snapshot) {
                 RETURN_IF_FAILED(data->AddString(L"Key"_bstr, entry.name));
                 RETURN_IF_FAILED(data->AddValue(L"Value"_bstr, persistableForm(entry.value)));
             }
@@ -141,7 +141,7 @@ public:
     HRESULT Deserialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            PropertySet loaded;
+            PropertySet newSet;
             int32_t count = 0;
             RETURN_IF_FAILED(data->get_Count(&count));
             if (count % 2 != 0) return E_FAIL;
@@ -150,9 +150,9 @@ public:
                 Variant value;
                 RETURN_IF_FAILED(data->GetString(i, &name));
                 RETURN_IF_FAILED(data->GetValue(i + 1, value.Out()));
-                loaded.entries.set(name, std::move(value));
+                newSet.entries.set(name, std::move(value));
             }
-            *this = std::move(loaded);
+            *this = std::move(newSet);
             return S_OK;
         });
     }
@@ -166,7 +166,7 @@ public:
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IRasterJSONConverter> converter;
-            for (const Entries all = copyOfEntries(); const auto& entry : all) {
+            for (const Entries snapshot = copyOfEntries(); const auto& entry : snapshot) {
                 if (entry.value.vt != VT_UNKNOWN || !entry.value.punkVal) {
                     RETURN_IF_FAILED(json->PutValue(entry.name, entry.value));
                     continue;
@@ -180,7 +180,7 @@ public:
     HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            PropertySet loaded;
+            PropertySet newSet;
             ComPtr<IRasterJSONConverter> converter;
             int32_t count = 0;
             RETURN_IF_FAILED(json->get_Count(&count));
@@ -193,9 +193,9 @@ public:
                     ComPtr<IUnknown> object;
                     if (converter->ToObject(member.get(), nullptr, &object) == S_OK) value = Variant(object);
                 }
-                loaded.entries.set(name, std::move(value));
+                newSet.entries.set(name, std::move(value));
             }
-            *this = std::move(loaded);
+            *this = std::move(newSet);
             return S_OK;
         });
     }
@@ -210,7 +210,7 @@ private:
         void* data = nullptr;
         SafeArrayAccessData(result.parray, &data);
         for (size_t i = 0; i < values.size(); ++i)
-            if (const HRESULT copied = VariantCopy(static_cast<VARIANT*>(data) + i, values[i]); copied < 0) throw ComError(copied);
+            if (const HRESULT status = VariantCopy(static_cast<VARIANT*>(data) + i, values[i]); status < 0) throw ComError(status);
         return result;
     }
     bool matches(const PropertySet& other, bool anyCase) const {
@@ -226,15 +226,15 @@ private:
         RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
         if (!other) return S_OK;
         return guarded([&]() -> HRESULT {
-            if (const PropertySet* same = dynamic_cast<PropertySet*>(other)) {
-                *equal = asVariantBool(matches(*same, anyCase));
+            if (const PropertySet* otherSet = dynamic_cast<PropertySet*>(other)) {
+                *equal = asVariantBool(matches(*otherSet, anyCase));
                 return S_OK;
             }
             int32_t count = 0;
             RETURN_IF_FAILED(other->get_Count(&count));
-            const Entries all = copyOfEntries();
-            if (size_t(count) != all.size()) return S_OK;
-            for (const auto& entry : all) {
+            const Entries snapshot = copyOfEntries();
+            if (size_t(count) != snapshot.size()) return S_OK;
+            for (const auto& entry : snapshot) {
                 Variant value;
                 if (other->GetProperty(entry.name, value.Out()) != S_OK || !sameValue(entry.value, value, anyCase)) return S_OK;
             }
@@ -244,9 +244,9 @@ private:
     }
 
     void set(const wchar_t* name, Variant value) {
-        Variant old;  // destroyed after the lock is released, since its destructor may call other objects
+        Variant oldValue;  // destroyed after the lock is released, since its destructor may call other objects
         const std::lock_guard guard(mutex);
-        old = entries.set(name, std::move(value));
+        oldValue = entries.set(name, std::move(value));
     }
     Entries copyOfEntries() const {
         const std::lock_guard guard(mutex);

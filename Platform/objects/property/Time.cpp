@@ -11,7 +11,7 @@ namespace {
 using std::chrono::sys_days;
 
 constexpr int64_t microsecondsADay = 86400LL * 1000000;
-constexpr sys_days start{std::chrono::year(1899) / 12 / 30};
+constexpr sys_days epoch{std::chrono::year(1899) / 12 / 30};
 
 bool isDigit(wchar_t character) { return character >= L'0' && character <= L'9'; }
 
@@ -25,12 +25,12 @@ struct Fields {
     }
     std::chrono::year_month_day date() const { return std::chrono::year(year) / month / day; }
     int64_t ticks() const {   // microseconds since the start; the date must exist
-        return (sys_days(date()) - start).count() * microsecondsADay + ((hour * 60 + minute) * 60LL + second) * 1000000 + microsecond;
+        return (sys_days(date()) - epoch).count() * microsecondsADay + ((hour * 60 + minute) * 60LL + second) * 1000000 + microsecond;
     }
     static Fields at(int64_t ticks) {
         const int64_t days = ticks >= 0 ? ticks / microsecondsADay : -((microsecondsADay - 1 - ticks) / microsecondsADay),
                       rest = ticks - days * microsecondsADay;
-        const std::chrono::year_month_day date = start + std::chrono::days(days);
+        const std::chrono::year_month_day date = epoch + std::chrono::days(days);
         const int32_t seconds = int32_t(rest / 1000000);
         return {int(date.year()), int32_t(unsigned(date.month())), int32_t(unsigned(date.day())), seconds / 3600, seconds / 60 % 60,
                 seconds % 60,     int32_t(rest % 1000000)};
@@ -40,43 +40,43 @@ struct Fields {
 // Reads a text from left to right.
 class Scanner {
 public:
-    explicit Scanner(const wchar_t* text) : at(text ? text : L"") { skipSpace(); }
-    bool atEnd() { skipSpace(); return !*at; }
+    explicit Scanner(const wchar_t* text) : position(text ? text : L"") { skipSpace(); }
+    bool atEnd() { skipSpace(); return !*position; }
     bool skipSpace() {
-        const wchar_t* from = at;
-        while (std::iswspace(*at)) ++at;
-        return at != from;
+        const wchar_t* from = position;
+        while (std::iswspace(*position)) ++position;
+        return position != from;
     }
-    bool take(wchar_t character) { return *at == character ? ++at, true : false; }
-    bool takeAny(const wchar_t* characters) { return *at && std::wcschr(characters, *at) ? ++at, true : false; }
-    wchar_t next() const { return *at; }
+    bool take(wchar_t character) { return *position == character ? ++position, true : false; }
+    bool takeAny(const wchar_t* characters) { return *position && std::wcschr(characters, *position) ? ++position, true : false; }
+    wchar_t next() const { return *position; }
     int32_t digits() const {   // how many follow
         int32_t count = 0;
-        while (isDigit(at[count])) ++count;
+        while (isDigit(position[count])) ++count;
         return count;
     }
-    bool number(int32_t fewest, int32_t most, int32_t& value) {
+    bool number(int32_t minDigits, int32_t maxDigits, int32_t& value) {
         const int32_t count = digits();
-        if (count < fewest || count > most) return false;
+        if (count < minDigits || count > maxDigits) return false;
         return exactly(count, value);
     }
     bool exactly(int32_t count, int32_t& value) {
         if (count > 9 || digits() < count) return false;
         value = 0;
-        for (; count > 0; --count) value = value * 10 + (*at++ - L'0');
+        for (; count > 0; --count) value = value * 10 + (*position++ - L'0');
         return true;
     }
     bool fraction(int32_t count, int32_t& microseconds) {   // count digits, truncated to microseconds
         if (count < 1 || digits() < count) return false;
         microseconds = 0;
-        for (int32_t place = 0; place < std::max(count, 6); ++place) {
-            const int32_t digit = place < count ? *at++ - L'0' : 0;
-            if (place < 6) microseconds = microseconds * 10 + digit;
+        for (int32_t i = 0; i < std::max(count, 6); ++i) {
+            const int32_t digit = i < count ? *position++ - L'0' : 0;
+            if (i < 6) microseconds = microseconds * 10 + digit;
         }
         return true;
     }
 private:
-    const wchar_t* at;
+    const wchar_t* position;
 };
 
 // "17:05", "17:05:10.123456", "5:05:10 PM", each optionally followed by "Z", "+02:00" or "-0330". The offset is in minutes east of UTC.
@@ -158,7 +158,7 @@ constexpr const wchar_t* standardForms[] = {
 
 std::wstring digitsOf(int32_t value, int32_t width) {
     std::wstring text(width, L'0');
-    for (int32_t place = width - 1; place >= 0; --place, value /= 10) text[place] = wchar_t(L'0' + value % 10);
+    for (int32_t i = width - 1; i >= 0; --i, value /= 10) text[i] = wchar_t(L'0' + value % 10);
     return text;
 }
 
@@ -218,24 +218,24 @@ public:
         // The week belongs to the year that holds its fourth day.
         const sys_days day = fields.date();
         const int32_t weekday = int32_t(std::chrono::weekday(day).c_encoding());
-        const sys_days fourth = day + std::chrono::days(3 - ((weekday - firstWeekday) % 7 + 7) % 7);
-        const std::chrono::year_month_day date = fourth;
-        return answer(int32_t((fourth - sys_days(date.year() / 1 / 1)).count() / 7 + 1), week);
+        const sys_days fourthDay = day + std::chrono::days(3 - ((weekday - firstWeekday) % 7 + 7) % 7);
+        const std::chrono::year_month_day date = fourthDay;
+        return answer(int32_t((fourthDay - sys_days(date.year() / 1 / 1)).count() / 7 + 1), week);
     }
 
     HRESULT put_Value(double date) override {
         if (!(date > -657435 && date < 2958466)) return E_INVALIDARG;
         const double day = std::trunc(date);
         const int64_t ticks = int64_t(day) * microsecondsADay + std::llround(std::fabs(date - day) * microsecondsADay);
-        const Fields changed = Fields::at(ticks);
-        if (!changed.exist()) return E_INVALIDARG;
-        fields = changed;
+        const Fields newFields = Fields::at(ticks);
+        if (!newFields.exist()) return E_INVALIDARG;
+        fields = newFields;
         return S_OK;
     }
     HRESULT get_Value(double* date) override {
         if (!date) return E_POINTER;
         if (!fields.exist()) return E_INVALIDARG;
-        const int64_t ticks = fields.ticks(), days = (sys_days(fields.date()) - start).count();
+        const int64_t ticks = fields.ticks(), days = (sys_days(fields.date()) - epoch).count();
         const double time = double(ticks - days * microsecondsADay) / microsecondsADay;
         *date = days < 0 ? double(days) - time : double(days) + time;
         return S_OK;
@@ -243,48 +243,48 @@ public:
 
     HRESULT Parse(BSTR text, int32_t* offset) override {
         if (offset) *offset = 0;
-        Fields read{1899, 1, 1};
+        Fields newFields{1899, 1, 1};
         int32_t zone = 0;
-        if (!parseFree(text, read, zone) || !read.exist()) return E_INVALIDARG;
-        fields = read;
+        if (!parseFree(text, newFields, zone) || !newFields.exist()) return E_INVALIDARG;
+        fields = newFields;
         if (offset) *offset = zone;
         return S_OK;
     }
     HRESULT ParseFormat(BSTR text, norvTimeStringFormat format) override {
-        return format >= 0 && size_t(format) < std::size(standardForms) ? take(text, standardForms[format], true) : E_INVALIDARG;
+        return format >= 0 && size_t(format) < std::size(standardForms) ? parse(text, standardForms[format], true) : E_INVALIDARG;
     }
-    HRESULT ParsePicture(BSTR text, BSTR picture) override { return take(text, picture ? picture : L"", false); }
+    HRESULT ParsePicture(BSTR text, BSTR picture) override { return parse(text, picture ? picture : L"", false); }
     HRESULT ToText(int32_t form, BSTR* text) override {
         if (!text) return E_POINTER;
         *text = nullptr;
         if (form < 0 || size_t(form) >= std::size(standardForms) || !fields.exist()) return E_INVALIDARG;
         return guarded([&] {
-            Fields shown = fields;
+            Fields outputFields = fields;
             const wchar_t* picture = form == 0 ? (fields.microsecond ? L"yyyy-MM-ddThh:mm:ss.s" : L"yyyy-MM-ddThh:mm:ss")
                                                : standardForms[form];
             const bool toSecond = form == norvTimeSlashedSecond || form == norvTimeDashedSecond || form == norvTimeCompactSecond;
             if (toSecond) {
                 const Fields rounded = Fields::at(fields.ticks() + 500000);
-                if (rounded.exist()) shown = rounded;
+                if (rounded.exist()) outputFields = rounded;
             }
-            *text = SysAllocString(writePicture(picture, shown).c_str());
+            *text = SysAllocString(writePicture(picture, outputFields).c_str());
             if (!*text) throw std::bad_alloc();
         });
     }
     HRESULT ShiftMinutes(int32_t minutes) override {
         if (!fields.exist()) return E_INVALIDARG;
-        const Fields shifted = Fields::at(fields.ticks() + minutes * 60000000LL);
-        if (!shifted.exist()) return E_INVALIDARG;
-        fields = shifted;
+        const Fields newFields = Fields::at(fields.ticks() + minutes * 60000000LL);
+        if (!newFields.exist()) return E_INVALIDARG;
+        fields = newFields;
         return S_OK;
     }
 
 private:
     int32_t dayOfYear() const { return int32_t((sys_days(fields.date()) - sys_days(fields.date().year() / 1 / 1)).count()); }
-    HRESULT take(const wchar_t* text, const wchar_t* picture, bool standard) {
-        Fields read{1899, 1, 1};
-        if (!parsePicture(text, picture, standard, read) || !read.exist()) return E_INVALIDARG;
-        fields = read;
+    HRESULT parse(const wchar_t* text, const wchar_t* picture, bool standard) {
+        Fields newFields{1899, 1, 1};
+        if (!parsePicture(text, picture, standard, newFields) || !newFields.exist()) return E_INVALIDARG;
+        fields = newFields;
         return S_OK;
     }
     Fields fields;

@@ -9,13 +9,13 @@ namespace {
 
 // The differences between lists of strings, numbers and variants.
 template <class Element> struct ElementRules {
-    static Element keep(Element value) { return value; }
+    static Element toElement(Element value) { return value; }
     static HRESULT copyElement(const Element& element, Element* target) { *target = element; return S_OK; }
     static HRESULT write(IXMLSerializeData* data, const Element& element) { return data->AddValue(L"Item"_bstr, Variant(element)); }
     static Element fromXml(const Variant& value) { return Element(value); }
 };
 template <> struct ElementRules<BString> {
-    static BString keep(BSTR text) { return BString(text ? text : L""); }
+    static BString toElement(BSTR text) { return BString(text ? text : L""); }
     static HRESULT copyElement(const BString& element, BSTR* target) {
         BSTR copy = SysAllocString(element);
         if (!copy) return E_OUTOFMEMORY;
@@ -27,7 +27,7 @@ template <> struct ElementRules<BString> {
     static BString fromXml(const Variant& value) { return value.IsText() ? BString(value.bstrVal) : BString(L""); }
 };
 template <> struct ElementRules<Variant> {
-    static Variant keep(const VARIANT& value) { return ownedValue(value); }
+    static Variant toElement(const VARIANT& value) { return ownedValue(value); }
     static HRESULT copyElement(const Variant& element, VARIANT* target) {
         VARIANT copy{};
         RETURN_IF_FAILED(VariantCopy(&copy, &element));
@@ -62,7 +62,7 @@ public:
     }
     HRESULT put_Element(int32_t index, Plain value) override {
         if (!has(index)) return E_INVALIDARG;
-        return guarded([&] { Element kept = Rules::keep(value); std::swap(elements[index], kept); });
+        return guarded([&] { Element newElement = Rules::toElement(value); std::swap(elements[index], newElement); });
     }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
@@ -75,7 +75,7 @@ public:
         const auto released = std::exchange(elements, {});
         return S_OK;
     }
-    HRESULT Add(Plain value) override { return guarded([&] { elements.push_back(Rules::keep(value)); }); }
+    HRESULT Add(Plain value) override { return guarded([&] { elements.push_back(Rules::toElement(value)); }); }
 
     HRESULT load(IStream* stream) {
         if constexpr (!std::same_as<Element, BString>) return readField(stream, elements);
@@ -102,13 +102,13 @@ public:
         return guarded([&]() -> HRESULT {
             int32_t count = 0;
             RETURN_IF_FAILED(data->get_Count(&count));
-            std::vector<Element> loaded;
+            std::vector<Element> newElements;
             for (int32_t i = 0; i < count; ++i) {
                 Variant value;
                 RETURN_IF_FAILED(data->GetValue(i, value.Out()));
-                loaded.push_back(Rules::fromXml(value));
+                newElements.push_back(Rules::fromXml(value));
             }
-            elements = std::move(loaded);
+            elements = std::move(newElements);
             return S_OK;
         });
     }
@@ -176,14 +176,14 @@ public:
         return guarded([&]() -> HRESULT {
             int32_t count = 0;
             RETURN_IF_FAILED(data->get_Count(&count));
-            std::vector<ComPtr<T>> loaded;
+            std::vector<ComPtr<T>> newElements;
             for (int32_t i = 0; i < count; ++i) {
                 ComPtr<IUnknown> object;
                 RETURN_IF_FAILED(data->GetObject(i, nullptr, nullptr, &object));
-                loaded.push_back(query<T>(object));
-                if (object && !loaded.back()) return E_FAIL;
+                newElements.push_back(query<T>(object));
+                if (object && !newElements.back()) return E_FAIL;
             }
-            elements = std::move(loaded);
+            elements = std::move(newElements);
             return S_OK;
         });
     }
@@ -224,9 +224,9 @@ public:
         return guarded([&]() -> HRESULT {
             int32_t count = 0;
             RETURN_IF_FAILED(source->get_Count(&count));
-            std::vector<ComPtr<IUnknown>> taken(count);
-            for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(source->get_Element(i, &taken[i]));
-            std::swap(elements, taken);
+            std::vector<ComPtr<IUnknown>> newElements(count);
+            for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(source->get_Element(i, &newElements[i]));
+            std::swap(elements, newElements);
             return S_OK;
         });
     }
@@ -242,9 +242,9 @@ public:
         const auto identity = query<IUnknown>(object);
         if (!identity) return E_INVALIDARG;
         return guarded([&] {
-            if (!known.insert(identity.get()).second) return;
+            if (!identities.insert(identity.get()).second) return;
             try { objects.push_back(identity); }
-            catch (...) { known.erase(identity.get()); throw; }
+            catch (...) { identities.erase(identity.get()); throw; }
         });
     }
     HRESULT Reset() override { next = 0; return S_OK; }
@@ -254,7 +254,7 @@ public:
     }
 private:
     std::vector<ComPtr<IUnknown>> objects;
-    std::unordered_set<IUnknown*> known;
+    std::unordered_set<IUnknown*> identities;
     size_t next = 0;
 };
 

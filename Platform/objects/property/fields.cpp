@@ -24,18 +24,18 @@ private:
 };
 
 // Results of the current outermost call. Lists can each hold the next one twice: forty nested ones then have 2^40 elements.
-template <class Key, class Result> class Memory {
+template <class Key, class Result> class ResultCache {
 public:
-    Memory() { ++depth; }
-    ~Memory() { if (--depth == 0) known.clear(); }
+    ResultCache() { ++depth; }
+    ~ResultCache() { if (--depth == 0) results.clear(); }
     const Result* find(const Key& key) const {
-        const auto found = known.find(key);
-        return found == known.end() ? nullptr : std::addressof(found->second);
+        const auto found = results.find(key);
+        return found == results.end() ? nullptr : std::addressof(found->second);
     }
-    void keep(const Key& key, const Result& result) { known.emplace(key, result); }
+    void keep(const Key& key, const Result& result) { results.emplace(key, result); }
 private:
     static inline thread_local int depth = 0;
-    static inline thread_local std::map<Key, Result> known;
+    static inline thread_local std::map<Key, Result> results;
 };
 struct ByAddress {  // holds a reference: a freed address could be reused for another object
     ComPtr<IUnknown> object;
@@ -44,22 +44,22 @@ struct ByAddress {  // holds a reference: a freed address could be reused for an
 
 // Calls use(element value) for each element of an array of plain numbers; false for other arrays.
 template <class Use> bool eachNumber(const void* data, size_t count, VARTYPE type, Use&& use) {
-    const auto all = [&](auto element) {
+    const auto useAs = [&](auto element) {
         const auto* values = static_cast<const decltype(element)*>(data);
         for (size_t i = 0; i < count; ++i) use(values[i]);
         return true;
     };
     switch (type) {
-        case VT_I1: return all(int8_t{});
-        case VT_UI1: return all(uint8_t{});
-        case VT_I2: return all(int16_t{});
-        case VT_UI2: return all(uint16_t{});
-        case VT_I4: case VT_INT: return all(int32_t{});
-        case VT_UI4: case VT_UINT: return all(uint32_t{});
-        case VT_I8: return all(int64_t{});
-        case VT_UI8: return all(uint64_t{});
-        case VT_R4: return all(float{});
-        case VT_R8: case VT_DATE: return all(double{});
+        case VT_I1: return useAs(int8_t{});
+        case VT_UI1: return useAs(uint8_t{});
+        case VT_I2: return useAs(int16_t{});
+        case VT_UI2: return useAs(uint16_t{});
+        case VT_I4: case VT_INT: return useAs(int32_t{});
+        case VT_UI4: case VT_UINT: return useAs(uint32_t{});
+        case VT_I8: return useAs(int64_t{});
+        case VT_UI8: return useAs(uint64_t{});
+        case VT_R4: return useAs(float{});
+        case VT_R8: case VT_DATE: return useAs(double{});
         default: return false;
     }
 }
@@ -123,23 +123,23 @@ Variant ownedValue(const VARIANT& value) {
     if (!(value.vt & VT_BYREF) || !value.byref) return Variant(value);
     const VARTYPE type = VARTYPE(value.vt & ~VT_BYREF);
     if (type == VT_VARIANT) return value.pvarVal->vt == (VT_BYREF | VT_VARIANT) ? Variant() : ownedValue(*value.pvarVal);
-    VARIANT plain{};
-    plain.vt = type;
-    if (type & VT_ARRAY) plain.parray = *value.pparray;
-    else std::memcpy(plain.bytes, value.byref, sizeOfValue(type));
-    return Variant(plain);
+    VARIANT plainValue{};
+    plainValue.vt = type;
+    if (type & VT_ARRAY) plainValue.parray = *value.pparray;
+    else std::memcpy(plainValue.bytes, value.byref, sizeOfValue(type));
+    return Variant(plainValue);
 }
 
 ComPtr<IUnknown> deepCopy(IUnknown* object) {
-    const bool copied = query<IPropertySet>(object) || query<IArray>(object) || query<IStringArray>(object) || query<IDoubleArray>(object)
+    const bool isCopied = query<IPropertySet>(object) || query<IArray>(object) || query<IStringArray>(object) || query<IDoubleArray>(object)
                         || query<ILongArray>(object) || query<IVariantArray>(object) || query<IPropertySetArray>(object)
                         || query<IValueHolder>(object) || query<IJSONObject>(object) || query<IJSONArray>(object);
-    const auto original = copied ? query<IClone>(object) : nullptr;
+    const auto original = isCopied ? query<IClone>(object) : nullptr;
     if (!original) return object;
     const NestingLevel level;
-    Memory<ByAddress, ComPtr<IUnknown>> copies;
+    ResultCache<ByAddress, ComPtr<IUnknown>> copies;
     const ByAddress identity{query<IUnknown>(original)};
-    if (const auto* made = copies.find(identity)) return *made;
+    if (const auto* found = copies.find(identity)) return *found;
     ComPtr<IClone> copy;
     if (const HRESULT result = original->Clone(&copy); result < 0) throw ComError(result);
     copies.keep(identity, query<IUnknown>(copy));
@@ -151,8 +151,8 @@ static bool areEqual(IUnknown* a, IUnknown* b, bool anyCase) {
     VARIANT_BOOL equal = VARIANT_FALSE;
     if (const auto first = query<IPropertySet>(a)) {
         const auto second = query<IPropertySet>(b);
-        const auto looser = anyCase ? query<IPropertySet2>(a) : nullptr;
-        return second && (looser ? looser->IsEqualNoCase(second.get(), &equal) : first->IsEqual(second.get(), &equal)) >= 0 && equal;
+        const auto first2 = anyCase ? query<IPropertySet2>(a) : nullptr;
+        return second && (first2 ? first2->IsEqualNoCase(second.get(), &equal) : first->IsEqual(second.get(), &equal)) >= 0 && equal;
     }
     const auto first = query<IClone>(a), second = query<IClone>(b);
     return first && second && first->IsEqual(second.get(), &equal) >= 0 && equal;
@@ -160,11 +160,11 @@ static bool areEqual(IUnknown* a, IUnknown* b, bool anyCase) {
 bool sameValue(IUnknown* a, IUnknown* b, bool anyCase) {
     if (!a || !b || sameObject(a, b)) return sameObject(a, b);
     const NestingLevel level;
-    Memory<std::tuple<ByAddress, ByAddress, bool>, bool> answers;
+    ResultCache<std::tuple<ByAddress, ByAddress, bool>, bool> results;
     const std::tuple pair{ByAddress{query<IUnknown>(a)}, ByAddress{query<IUnknown>(b)}, anyCase};
-    if (const bool* known = answers.find(pair)) return *known;
+    if (const bool* found = results.find(pair)) return *found;
     const bool equal = areEqual(a, b, anyCase);
-    answers.keep(pair, equal);
+    results.keep(pair, equal);
     return equal;
 }
 bool sameValue(const Variant& a, const Variant& b, bool anyCase) {
@@ -182,21 +182,21 @@ ComPtr<IUnknown> persistableForm(IUnknown* object) {
         return query<IPersistStream>(name) ? query<IUnknown>(name) : nullptr;
     }
     if (const auto holder = query<IXMLHolder>(object)) {   // the form of the object that it holds
-        ComPtr<IUnknown> held;
-        holder->get_Object(&held);
-        return persistableForm(held.get());
+        ComPtr<IUnknown> content;
+        holder->get_Object(&content);
+        return persistableForm(content.get());
     }
     return query<IPersistStream>(object) || query<IPersistClass>(object) ? ComPtr<IUnknown>(object) : nullptr;
 }
 Variant persistableForm(const Variant& value) {
     if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH) return Variant(persistableForm(value.punkVal));
-    Variant kept = ownedValue(value);
-    if (kept.vt != (VT_ARRAY | VT_VARIANT) && kept.vt != (VT_ARRAY | VT_UNKNOWN)) return kept;
+    Variant result = ownedValue(value);
+    if (result.vt != (VT_ARRAY | VT_VARIANT) && result.vt != (VT_ARRAY | VT_UNKNOWN)) return result;
     void* data = nullptr;
-    const size_t count = elementCount(kept.parray);
-    if (SafeArrayAccessData(kept.parray, &data) < 0) return kept;
+    const size_t count = elementCount(result.parray);
+    if (SafeArrayAccessData(result.parray, &data) < 0) return result;
     for (size_t i = 0; i < count; ++i) {
-        if (kept.vt == (VT_ARRAY | VT_VARIANT)) {
+        if (result.vt == (VT_ARRAY | VT_VARIANT)) {
             VARIANT& element = static_cast<VARIANT*>(data)[i];
             Variant form = persistableForm(Variant(element));
             VariantClear(&element);
@@ -209,15 +209,15 @@ Variant persistableForm(const Variant& value) {
             element = form.detach();
         }
     }
-    SafeArrayUnaccessData(kept.parray);
-    return kept;
+    SafeArrayUnaccessData(result.parray);
+    return result;
 }
 
 bool numbersOf(const VARIANT& value, std::vector<double>& numbers) {
     numbers.clear();
     if (value.vt == (VT_BYREF | VT_VARIANT)) return numbersOf(*value.pvarVal, numbers);
-    const auto take = [&](auto number) { numbers.push_back(double(number)); };
-    if (!(value.vt & VT_ARRAY)) return eachNumber(value.vt & VT_BYREF ? value.byref : value.bytes, 1, value.vt & 0xFFF, take);
+    const auto addNumber = [&](auto number) { numbers.push_back(double(number)); };
+    if (!(value.vt & VT_ARRAY)) return eachNumber(value.vt & VT_BYREF ? value.byref : value.bytes, 1, value.vt & 0xFFF, addNumber);
     SAFEARRAY* array = value.vt & VT_BYREF ? *value.pparray : value.parray;
     void* data = nullptr;
     if (!array || SafeArrayAccessData(array, &data) < 0) return false;
@@ -227,10 +227,10 @@ bool numbersOf(const VARIANT& value, std::vector<double>& numbers) {
     if ((value.vt & 0xFFF) == VT_VARIANT) {
         for (size_t i = 0; i < count && numeric; ++i) {
             const VARIANT& element = static_cast<const VARIANT*>(data)[i];
-            numeric = !(element.vt & (VT_ARRAY | VT_BYREF)) && eachNumber(element.bytes, 1, element.vt, take);
+            numeric = !(element.vt & (VT_ARRAY | VT_BYREF)) && eachNumber(element.bytes, 1, element.vt, addNumber);
         }
     }
-    else numeric = eachNumber(data, count, value.vt & 0xFFF, take);
+    else numeric = eachNumber(data, count, value.vt & 0xFFF, addNumber);
     SafeArrayUnaccessData(array);
     return numeric;
 }

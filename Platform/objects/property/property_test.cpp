@@ -216,10 +216,10 @@ TEST(Stores, AreSharedByAllObjectsOfAClassAndByThreads) {
     for (int32_t i = 0; i < 4; ++i)
         threads.emplace_back([i] {
             const auto store = create<ISharedPropertyStore>(CLSID_SharedPropertyStore);
-            for (int32_t turn = 0; turn < 500; ++turn) {
+            for (int32_t round = 0; round < 500; ++round) {
                 Variant value;
-                store->SetValue(BString((L"property_test" + std::to_wstring((i + turn) % 4)).c_str()),
-                                turn % 3 ? Variant(int32_t(turn)) : Variant());
+                store->SetValue(BString((L"property_test" + std::to_wstring((i + round) % 4)).c_str()),
+                                round % 3 ? Variant(int32_t(round)) : Variant());
                 EXPECT_EQ(store->GetValue(L"PROPERTY_TEST1"_bstr, value.Out()), S_OK);
             }
         });

@@ -20,8 +20,8 @@ template <class Self> class ObjectStore : public ComObject<Self, IRasterObjectCa
         std::unordered_map<Variant, ComPtr<IUnknown>, VariantHash> objects;
     };
     static Content& content() {
-        static Content& all = *new Content;
-        return all;
+        static Content& instance = *new Content;
+        return instance;
     }
 public:
     HRESULT Add(VARIANT key, IUnknown* object) override {
@@ -74,8 +74,8 @@ class SharedPropertyStore final : public ComObject<SharedPropertyStore, ISharedP
         ComPtr<IPropertySet> properties;
     };
     static Content& content() {
-        static Content& all = *new Content;
-        return all;
+        static Content& instance = *new Content;
+        return instance;
     }
 public:
     HRESULT GetValue(BSTR name, VARIANT* value) override {

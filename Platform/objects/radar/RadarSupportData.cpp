@@ -32,9 +32,9 @@ HRESULT RadarSupportData::GetProperty(BSTR name, VARIANT* value) {
 }
 HRESULT RadarSupportData::SetProperty(BSTR name, VARIANT value) {
     return guarded([&] {
-        Variant kept = ownedValue(value), released;   // the old value is destroyed after the lock is released
+        Variant newValue = ownedValue(value), released;   // the old value is destroyed after the lock is released
         const std::lock_guard guard(lock);
-        released = values.set(name, std::move(kept));
+        released = values.set(name, std::move(newValue));
     });
 }
 HRESULT RadarSupportData::GetPropertyNames(IStringArray** names) {
@@ -98,7 +98,7 @@ HRESULT RadarSupportData::Load(const String& text) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, json));
         RETURN_IF_FAILED(json->Parse(BString(text)));
         RETURN_IF_FAILED(json->get_Count(&count));
-        NameTable<Variant, false> loaded;
+        NameTable<Variant, false> newValues;
         for (int32_t i = 0; i < count; ++i) {
             BString name, bytes;
             Variant value;
@@ -111,10 +111,10 @@ HRESULT RadarSupportData::Load(const String& text) {
                 if (!holder) return E_INVALIDARG;
                 RETURN_IF_FAILED(holder->get_Value(value.Out()));
             }
-            loaded.set(name, std::move(value));
+            newValues.set(name, std::move(value));
         }
         const std::lock_guard guard(lock);
-        std::swap(values, loaded);
+        std::swap(values, newValues);
         return S_OK;
     });
 }

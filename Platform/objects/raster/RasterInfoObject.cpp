@@ -15,10 +15,10 @@ auto RasterInfo::state() {
 RasterInfo::RasterInfo(const RasterInfo& other) {
     state() = const_cast<RasterInfo&>(other).state();
     attributeTable = other.attributeTable;
-    const auto own = [](auto&... objects) { ((objects = cloneOf(objects)), ...); };
-    own(extent, nativeExtent, reference, nativeReference, cellSize, xform, colormap, multidimensionalInfo);
-    for (ComPtr<IRasterStatistics>& one : statistics) one = cloneOf(one);
-    for (ComPtr<IRasterHistogram>& one : histograms) one = cloneOf(one);
+    const auto cloneAll = [](auto&... objects) { ((objects = cloneOf(objects)), ...); };
+    cloneAll(extent, nativeExtent, reference, nativeReference, cellSize, xform, colormap, multidimensionalInfo);
+    for (ComPtr<IRasterStatistics>& element : statistics) element = cloneOf(element);
+    for (ComPtr<IRasterHistogram>& element : histograms) element = cloneOf(element);
 }
 
 bool RasterInfo::equals(const RasterInfo& other) const {
@@ -55,8 +55,8 @@ HRESULT RasterInfo::put_SpatialReference(ISpatialReference* value) {
 
 HRESULT RasterInfo::put_Extent(IEnvelope* value) {
     extent = value;
-    ComPtr<ISpatialReference> own;
-    if (value && reference && value->get_SpatialReference(&own) == S_OK && !own) value->putref_SpatialReference(reference.get());
+    ComPtr<ISpatialReference> valueRef;
+    if (value && reference && value->get_SpatialReference(&valueRef) == S_OK && !valueRef) value->putref_SpatialReference(reference.get());
     return S_OK;
 }
 
@@ -74,19 +74,19 @@ void RasterInfo::measure(bool across, double& length, double& cell) const {
 }
 
 // A number that was set applies until extent or cell size change.
-HRESULT RasterInfo::count(const Count& put, bool across, int32_t* value) const {
+HRESULT RasterInfo::count(const Count& storedCount, bool across, int32_t* value) const {
     if (!value) return E_POINTER;
     double length, cell;
     measure(across, length, cell);
     const double cells = length / cell;
-    const bool same = sameField(length, put.length) && sameField(cell, put.cell);
-    *value = (same && put.value) || !(cells >= 0 && cells < 2147483647.0) ? put.value : int32_t(std::lround(cells));
+    const bool isUnchanged = sameField(length, storedCount.length) && sameField(cell, storedCount.cell);
+    *value = (isUnchanged && storedCount.value) || !(cells >= 0 && cells < 2147483647.0) ? storedCount.value : int32_t(std::lround(cells));
     return S_OK;
 }
 
-HRESULT RasterInfo::putCount(Count& put, bool across, int32_t value) {
-    put.value = value;
-    measure(across, put.length, put.cell);
+HRESULT RasterInfo::putCount(Count& storedCount, bool across, int32_t value) {
+    storedCount.value = value;
+    measure(across, storedCount.length, storedCount.cell);
     return S_OK;
 }
 
@@ -137,8 +137,8 @@ HRESULT RasterInfo::Initialize(IRaster* raster) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, builder));
     RETURN_IF_FAILED(builder->Describe(raster));
     RETURN_IF_FAILED(builder->get_RasterInfo(&info));
-    const auto described = query<IClone>(info);
-    return described ? Assign(described.get()) : E_FAIL;
+    const auto cloneable = query<IClone>(info);
+    return cloneable ? Assign(cloneable.get()) : E_FAIL;
 }
 
 // JSON: numbers as members, objects through the converter
@@ -151,15 +151,15 @@ namespace {
 struct JsonMembers {
     IJSONObjectEx* json;
     IRasterJSONConverter* converter;
-    bool writing;
+    bool isWriting;
 
     template <PlainField T> void operator()(BSTR name, T& value) const {
         int32_t number = int32_t(value);
-        if (writing) json->PutValue(name, Variant(number));
+        if (isWriting) json->PutValue(name, Variant(number));
         else if (json->GetLong(name, &number, nullptr) == S_OK) value = T(number);
     }
     template <class T> void operator()(BSTR name, ComPtr<T>& value) const {
-        if (writing) {
+        if (isWriting) {
             if (value) converter->WriteObject(json, name, query<IUnknown>(value).get());
             return;
         }

@@ -104,8 +104,8 @@ private:
     };
     auto state();
     void measure(bool across, double& length, double& cell) const;
-    HRESULT count(const Count& put, bool across, int32_t* value) const;
-    HRESULT putCount(Count& put, bool across, int32_t value);
+    HRESULT count(const Count& storedCount, bool across, int32_t* value) const;
+    HRESULT putCount(Count& storedCount, bool across, int32_t value);
     Count columns, rows;
 };
 

@@ -97,8 +97,8 @@ class DeepLearningSettings final : public ComObject<DeepLearningSettings, IDeepL
 public:
     HRESULT get_ModelsFolder(BSTR* folder) override {
         if (!folder) return E_POINTER;
-        const char* named = std::getenv("NORV_MODELS");
-        *folder = String816(named ? named : "").ToBSTR();
+        const char* path = std::getenv("NORV_MODELS");
+        *folder = String816(path ? path : "").ToBSTR();
         return S_OK;
     }
 };

@@ -14,11 +14,11 @@ namespace {
 HRESULT exportText(const SystemDefinition* system, const VerticalDefinition* vertical, std::initializer_list<PJ_WKT_TYPE> types,
                    String& text) {
     if (!system) return E_PENDING;
-    const ProjObject whole = projSystem(*system, vertical);
+    const ProjObject crs = projSystem(*system, vertical);
     const char* const options[] = {"MULTILINE=NO", nullptr};
     for (const PJ_WKT_TYPE type : types)
-        if (const char* written = whole ? proj_as_wkt(projContext(), whole.get(), type, options) : nullptr) {
-            text = String816(written);
+        if (const char* wkt = crs ? proj_as_wkt(projContext(), crs.get(), type, options) : nullptr) {
+            text = String816(wkt);
             return S_OK;
         }
     return E_FAIL;
@@ -35,8 +35,8 @@ HRESULT comparePlanes(ISpatialReference* a, ISpatialReference* b, VARIANT_BOOL* 
     RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
     return guarded([&] {
         const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
-        const SystemDefinition *own = first ? first->definition() : nullptr, *other = second ? second->definition() : nullptr;
-        *equal = asVariantBool(own && other ? own->sameAs(*other) : equalReferences(a, b));
+        const SystemDefinition *plane1 = first ? first->definition() : nullptr, *plane2 = second ? second->definition() : nullptr;
+        *equal = asVariantBool(plane1 && plane2 ? plane1->sameAs(*plane2) : equalReferences(a, b));
     });
 }
 
@@ -83,9 +83,9 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
     if (!text) return E_POINTER;
     *text = nullptr;
     return guarded([&]() -> HRESULT {
-        String written;
-        RETURN_IF_FAILED(exportText(system, verticalDefinition(), {PJ_WKT2_2019}, written));
-        return returnExport(written, text, bytes);
+        String wkt;
+        RETURN_IF_FAILED(exportText(system, verticalDefinition(), {PJ_WKT2_2019}, wkt));
+        return returnExport(wkt, text, bytes);
     });
 }
 
@@ -93,18 +93,18 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
     if (!text) return E_POINTER;
     *text = nullptr;
     return guarded([&]() -> HRESULT {
-        String written;
-        RETURN_IF_FAILED(exportText(system, verticalDefinition(), {PJ_WKT1_ESRI, PJ_WKT1_GDAL}, written));
-        return answer(written, text);
+        String wkt;
+        RETURN_IF_FAILED(exportText(system, verticalDefinition(), {PJ_WKT1_ESRI, PJ_WKT1_GDAL}, wkt));
+        return answer(wkt, text);
     });
 }
 
 template <class Self, class Kind, class... Others> bool EarthSystem<Self, Kind, Others...>::equals(const Self& other) const {
     if (system != other.system && !(system && other.system && system->sameAs(*other.system))) return false;
-    const auto own = query<IClone>(vertical), others = query<IClone>(other.vertical);
+    const auto vertical1 = query<IClone>(vertical), vertical2 = query<IClone>(other.vertical);
     VARIANT_BOOL equal = VARIANT_TRUE;
-    if (own && others) own->IsEqual(others.get(), &equal);
-    return !own == !others && equal;
+    if (vertical1 && vertical2) vertical1->IsEqual(vertical2.get(), &equal);
+    return !vertical1 == !vertical2 && equal;
 }
 
 // Record: version 1, definition as text, left longitude, domain, vertical system.
@@ -125,9 +125,9 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
     RETURN_IF_FAILED(HxStreamRead(stream, text));
     RETURN_IF_FAILED(HxStreamRead(stream, left));
     if (!text.IsEmpty()) {
-        const ReferenceDefinition read = referenceFromText(text.ToUtf8());
-        if (!read.system || !this->self().fits(*read.system)) return E_FAIL;
-        this->self().define(read.system);
+        const ReferenceDefinition newDefinition = referenceFromText(text.ToUtf8());
+        if (!newDefinition.system || !this->self().fits(*newDefinition.system)) return E_FAIL;
+        this->self().define(newDefinition.system);
     }
     this->self().putLeftLongitude(left);
     RETURN_IF_FAILED(this->domain.load(stream));

@@ -22,21 +22,21 @@ OperationSet& defaultTransformations() {
 }
 
 template <class T> HRESULT returnReference(const ReferenceDefinition& definition, T** out) {
-    const auto made = query<T>(makeReference(definition));
-    if (!made) return E_INVALIDARG;
-    return made.copyTo(out);
+    const auto reference = query<T>(makeReference(definition));
+    if (!reference) return E_INVALIDARG;
+    return reference.copyTo(out);
 }
 
 // The keyword lines of the oldest projection files: "Projection UTM", "Zone 33", …
 ReferenceDefinition referenceFromKeywords(const std::string& text) {
     const std::unique_ptr<char*, decltype(&CSLDestroy)> lines(CSLTokenizeString2(text.c_str(), "\r\n", 0), CSLDestroy);
     const std::unique_ptr<void, decltype(&OSRDestroySpatialReference)> system(OSRNewSpatialReference(nullptr), OSRDestroySpatialReference);
-    char* exported = nullptr;
-    ReferenceDefinition found;
-    if (OSRImportFromESRI(system.get(), lines.get()) == OGRERR_NONE && OSRExportToWkt(system.get(), &exported) == OGRERR_NONE && exported)
-        found = referenceFromText(exported);
-    CPLFree(exported);
-    return found;
+    char* wkt = nullptr;
+    ReferenceDefinition result;
+    if (OSRImportFromESRI(system.get(), lines.get()) == OGRERR_NONE && OSRExportToWkt(system.get(), &wkt) == OGRERR_NONE && wkt)
+        result = referenceFromText(wkt);
+    CPLFree(wkt);
+    return result;
 }
 
 ReferenceDefinition readText(const std::string& text) {
@@ -68,9 +68,9 @@ WKSEnvelope inDegrees(IEnvelope* extent) {
     ComPtr<ISpatialReference> reference;
     extent->get_SpatialReference(&reference);
     extent->QueryWKSEnvelope(&area);
-    const auto defined = query<IDefinedSystem>(reference);
-    if (!defined || !defined->definition()) return {};
-    const auto degrees = makeReference({defined->definition()->inDegrees});
+    const auto definedSystem = query<IDefinedSystem>(reference);
+    if (!definedSystem || !definedSystem->definition()) return {};
+    const auto degrees = makeReference({definedSystem->definition()->inDegrees});
     Projection projection;
     if (Projection::find(reference.get(), degrees.get(), nullptr, false, projection) < 0 || !projection.projectBox(area)) return {};
     return area;
@@ -128,17 +128,17 @@ public:
     HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int32_t,
                                 IArray** list) override {
         RETURN_IF_FAILED(answer(nullptr, list));
-        ComPtr<IArray> found;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
+        ComPtr<IArray> result;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, result));
         const Ends ends(from, to);
         const bool movesHeights = ends.isNeeded(true);
         if (maximum != 0 && (movesHeights || ends.isNeeded(false))) {
             ComPtr<ITransformation> transformation;
             norvTransformDirection direction = norvTransformForward;
             RETURN_IF_FAILED(FindTransformation(asVariantBool(movesHeights), from, to, extent, &transformation, &direction));
-            if (transformation) RETURN_IF_FAILED(found->Add(transformation.get()));
+            if (transformation) RETURN_IF_FAILED(result->Add(transformation.get()));
         }
-        return found.copyTo(list);
+        return result.copyTo(list);
     }
 
     HRESULT get_Transformations(IGeoTransformationOperationSet** set) override {
@@ -164,9 +164,9 @@ public:
             if (!ends.from || !shift || (vertical && !query<IHVCompositeDatumTransformation>(shift))) return S_OK;
             ComPtr<IGeographicCoordinateSystem> first, second;
             RETURN_IF_FAILED(shift->QuerySystems(&first, &second));
-            const Ends own(first.get(), second.get());
-            if (!own.from) return S_OK;
-            const SystemDefinition &a = *own.from->geographic, &b = *own.to->geographic, &source = *ends.from->geographic,
+            const Ends shiftEnds(first.get(), second.get());
+            if (!shiftEnds.from) return S_OK;
+            const SystemDefinition &a = *shiftEnds.from->geographic, &b = *shiftEnds.to->geographic, &source = *ends.from->geographic,
                                    &target = *ends.to->geographic;
             *fits = asVariantBool((a.sameAs(source) && b.sameAs(target)) || (a.sameAs(target) && b.sameAs(source)));
             return S_OK;
@@ -176,12 +176,12 @@ public:
 private:
     template <class T> static HRESULT create(int32_t code, T** out) {
         RETURN_IF_FAILED(answer(nullptr, out));
-        const HRESULT given = guarded([&] { return returnReference(referenceFromCode(code), out); });
+        const HRESULT status = guarded([&] { return returnReference(referenceFromCode(code), out); });
         ComPtr<IErrorChain> chain;
-        if (SUCCEEDED(given) || FAILED(HxCreateInstance(CLSID_ErrorChain, chain))) return given;
+        if (SUCCEEDED(status) || FAILED(HxCreateInstance(CLSID_ErrorChain, chain))) return status;
         return guarded([&] {
             const String reason = String().Format(L"There is no suitable coordinate system with the code %d.", code);
-            return chain->Add(given, 0, L"SpatialReferenceEnvironment"_bstr, T::iid, BString(reason));
+            return chain->Add(status, 0, L"SpatialReferenceEnvironment"_bstr, T::iid, BString(reason));
         });
     }
 };

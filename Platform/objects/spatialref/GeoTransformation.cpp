@@ -16,28 +16,28 @@ namespace {
 // The PROJ object of a pipeline, created once per thread; null if a grid is missing or the string is invalid.
 PJ* threadPipeline(const std::string& text) {
     projContext();  // has to outlive the pipelines
-    thread_local std::unordered_map<std::string, ProjObject> made;
-    if (const auto found = made.find(text); found != made.end()) return found->second.get();
-    if (made.size() >= 100) made.clear();
+    thread_local std::unordered_map<std::string, ProjObject> pipelines;
+    if (const auto found = pipelines.find(text); found != pipelines.end()) return found->second.get();
+    if (pipelines.size() >= 100) pipelines.clear();
     ProjObject pipeline(text.empty() ? nullptr : proj_create(projContext(), text.c_str()));
     if (pipeline && proj_get_type(pipeline.get()) != PJ_TYPE_OTHER_COORDINATE_OPERATION
         && proj_get_type(pipeline.get()) != PJ_TYPE_CONVERSION && proj_get_type(pipeline.get()) != PJ_TYPE_TRANSFORMATION
         && proj_get_type(pipeline.get()) != PJ_TYPE_CONCATENATED_OPERATION)
         pipeline.reset();  // a coordinate system, not a transformation
-    return made.emplace(text, std::move(pipeline)).first->second.get();
+    return pipelines.emplace(text, std::move(pipeline)).first->second.get();
 }
 
 PJ_DIRECTION way(norvTransformDirection direction) { return direction == norvTransformForward ? PJ_FWD : PJ_INV; }
 
 const SystemDefinition* definitionOf(IUnknown* system) {
-    const auto defined = query<IDefinedSystem>(system);
-    return defined ? defined->definition() : nullptr;
+    const auto definedSystem = query<IDefinedSystem>(system);
+    return definedSystem ? definedSystem->definition() : nullptr;
 }
 
 ProjObject withMetres(ProjObject system) {
     if (!system || proj_get_type(system.get()) != PJ_TYPE_COMPOUND_CRS) return system;
-    ProjObject changed(proj_crs_alter_cs_linear_unit(projContext(), system.get(), "metre", 1, "EPSG", "9001"));
-    return changed ? std::move(changed) : std::move(system);
+    ProjObject inMetres(proj_crs_alter_cs_linear_unit(projContext(), system.get(), "metre", 1, "EPSG", "9001"));
+    return inMetres ? std::move(inMetres) : std::move(system);
 }
 
 template <class Self, class Kind> class Transformation
@@ -56,9 +56,9 @@ public:
     HRESULT Define(BSTR name, BSTR text, IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to) override {
         if (!text || !from || !to) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            DatumPipeline defined{name, String(text).ToUtf8(), from, to};
-            if (!threadPipeline(defined.text)) return E_INVALIDARG;
-            pipeline = defined;
+            DatumPipeline newPipeline{name, String(text).ToUtf8(), from, to};
+            if (!threadPipeline(newPipeline.text)) return E_INVALIDARG;
+            pipeline = newPipeline;
             return S_OK;
         });
     }
@@ -132,8 +132,8 @@ HRESULT DatumPipeline::load(IStream* stream) {
     for (const VerticalDefinition** vertical : {&fromVertical, &toVertical}) {
         ComPtr<IVerticalCoordinateSystem> system;
         RETURN_IF_FAILED(LoadObject(stream, system));
-        const auto* own = dynamic_cast<const VerticalSystem*>(system.get());
-        *vertical = own ? own->definition : nullptr;
+        const auto* verticalSystem = dynamic_cast<const VerticalSystem*>(system.get());
+        *vertical = verticalSystem ? verticalSystem->definition : nullptr;
     }
     return S_OK;
 }
@@ -179,30 +179,30 @@ DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefi
     proj_operation_factory_context_set_grid_availability_use(context, search.get(),
                                                              PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
     proj_operation_factory_context_set_allow_ballpark_transformations(context, search.get(), 0);
-    WKSEnvelope wanted = area;
-    if (wanted.IsEmpty() && !from.areaOfUse.IsEmpty() && !to.areaOfUse.IsEmpty()) {
-        wanted = from.areaOfUse;
-        wanted.Intersect(to.areaOfUse);
+    WKSEnvelope searchArea = area;
+    if (searchArea.IsEmpty() && !from.areaOfUse.IsEmpty() && !to.areaOfUse.IsEmpty()) {
+        searchArea = from.areaOfUse;
+        searchArea.Intersect(to.areaOfUse);
     }
-    if (!wanted.IsEmpty()) {
+    if (!searchArea.IsEmpty()) {
         const auto longitude = [](double x) { return std::remainder(x, 360); };
-        const bool world = wanted.xmax - wanted.xmin >= 360;
-        proj_operation_factory_context_set_area_of_interest(context, search.get(), world ? -180 : longitude(wanted.xmin),
-                                                            std::max(wanted.ymin, -90.0), world ? 180 : longitude(wanted.xmax),
-                                                            std::min(wanted.ymax, 90.0));
+        const bool world = searchArea.xmax - searchArea.xmin >= 360;
+        proj_operation_factory_context_set_area_of_interest(context, search.get(), world ? -180 : longitude(searchArea.xmin),
+                                                            std::max(searchArea.ymin, -90.0), world ? 180 : longitude(searchArea.xmax),
+                                                            std::min(searchArea.ymax, 90.0));
     }
     const ProjList operations(proj_create_operations(context, source.get(), target.get(), search.get()));
     const int count = operations ? proj_list_get_count(operations.get()) : 0;
     for (int i = 0; i < count && best.text.empty(); ++i) {
         const ProjObject operation(proj_list_get(context, operations.get(), i));
         if (proj_coordoperation_has_ballpark_transformation(context, operation.get())) continue;
-        const String itsName = String816(proj_get_name(operation.get()));
-        if (!name.IsEmpty() && itsName != name) continue;
+        const String operationName = String816(proj_get_name(operation.get()));
+        if (!name.IsEmpty() && operationName != name) continue;
         const ProjObject eastFirst(proj_normalize_for_visualization(context, operation.get()));
         const char* text = eastFirst ? proj_as_proj_string(context, eastFirst.get(), PJ_PROJ_5, nullptr) : nullptr;
         if (!text || !threadPipeline(text)) continue;
         best.text = text;
-        best.name = itsName;
+        best.name = operationName;
         best.from = makeObject<GeographicSystem>(from.geographic, nullptr);
         best.to = makeObject<GeographicSystem>(to.geographic, nullptr);
         best.fromVertical = fromVertical;
@@ -213,13 +213,13 @@ DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefi
 
 ComPtr<IGeoTransformation> makeTransformation(const DatumPipeline& pipeline, bool withHeights) {
     if (withHeights) {
-        auto made = makeObject<HVTransformation>();
-        made->pipeline = pipeline;
-        return made;
+        auto result = makeObject<HVTransformation>();
+        result->pipeline = pipeline;
+        return result;
     }
-    auto made = makeObject<GeoTransformation>();
-    made->pipeline = pipeline;
-    return made;
+    auto result = makeObject<GeoTransformation>();
+    result->pipeline = pipeline;
+    return result;
 }
 
 }

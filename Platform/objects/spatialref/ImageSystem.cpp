@@ -30,19 +30,19 @@ public:
             xform = newXform;
         });
     }
-    HRESULT get_GeodataXform(IGeodataXform** out) override { return defined(xform, out); }
+    HRESULT get_GeodataXform(IGeodataXform** out) override { return copyMember(xform, out); }
     HRESULT get_MapSpatialReference(ISpatialReference** reference) override {
         RETURN_IF_FAILED(answer(nullptr, reference));
         return xform ? xform->get_SpatialReference(reference) : E_PENDING;
     }
     HRESULT get_GroundExtent(IEnvelope** out) override {
         RETURN_IF_FAILED(get_Extent(out));
-        const HRESULT moved = xform->TransformExtent(norvTransformForward, *out);
-        if (moved < 0) {
+        const HRESULT status = xform->TransformExtent(norvTransformForward, *out);
+        if (status < 0) {
             (*out)->Release();
             *out = nullptr;
         }
-        return moved;
+        return status;
     }
     HRESULT get_Extent(IEnvelope** out) override {
         RETURN_IF_FAILED(answer(nullptr, out));
@@ -75,9 +75,9 @@ public:
                 RETURN_IF_FAILED(point->PutCoords(position.x, position.y));
             } else return E_INVALIDARG;
             if (!toMap) return geometry->putref_SpatialReference(this);
-            ComPtr<ISpatialReference> map;
-            RETURN_IF_FAILED(xform->get_SpatialReference(&map));
-            return geometry->putref_SpatialReference(map.get());
+            ComPtr<ISpatialReference> mapReference;
+            RETURN_IF_FAILED(xform->get_SpatialReference(&mapReference));
+            return geometry->putref_SpatialReference(mapReference.get());
         });
     }
 
@@ -99,7 +99,7 @@ public:
     }
 
 private:
-    template <class T> static HRESULT defined(const ComPtr<T>& member, T** out) {
+    template <class T> static HRESULT copyMember(const ComPtr<T>& member, T** out) {
         RETURN_IF_FAILED(member.copyTo(out));
         return member ? S_OK : E_PENDING;
     }

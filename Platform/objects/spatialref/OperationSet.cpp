@@ -29,12 +29,12 @@ bool sameSystem(ISpatialReference* a, ISpatialReference* b) {
 class TransformationHolder final : public ComObject<TransformationHolder, ITransformationHolder> {
 public:
     HRESULT putref_Transformations(IGeoTransformationOperationSet* set, int32_t) override {
-        held = set;
+        transformations = set;
         return S_OK;
     }
-    HRESULT get_Transformations(IGeoTransformationOperationSet** set) override { return held.copyTo(set); }
+    HRESULT get_Transformations(IGeoTransformationOperationSet** set) override { return transformations.copyTo(set); }
 private:
-    ComPtr<IGeoTransformationOperationSet> held;
+    ComPtr<IGeoTransformationOperationSet> transformations;
 };
 const RegisterClass<TransformationHolder> holderRegistration{CLSID_TransformationHolder, L"TransformationHolder"};
 
@@ -48,9 +48,9 @@ std::vector<OperationSet::Entry> OperationSet::copyOfEntries() const {
 OperationSet::OperationSet(const OperationSet& other) : entries(other.copyOfEntries()) {}
 
 OperationSet& OperationSet::operator=(const OperationSet& other) {
-    auto copied = other.copyOfEntries();
+    auto newEntries = other.copyOfEntries();
     const Guard guard(lock);
-    entries = std::move(copied);
+    entries = std::move(newEntries);
     next = nextHV = 0;
     return *this;
 }
@@ -162,8 +162,8 @@ HRESULT OperationSet::SetHV(norvTransformDirection direction, IHVCompositeDatumT
 }
 
 bool OperationSet::equals(const OperationSet& other) const {
-    const std::vector<Entry> own = copyOfEntries(), others = other.copyOfEntries();
-    return std::equal(own.begin(), own.end(), others.begin(), others.end(), [](const Entry& a, const Entry& b) {
+    const std::vector<Entry> entries1 = copyOfEntries(), entries2 = other.copyOfEntries();
+    return std::equal(entries1.begin(), entries1.end(), entries2.begin(), entries2.end(), [](const Entry& a, const Entry& b) {
         return a.direction == b.direction && equalTransformations(a.transformation.get(), b.transformation.get());
     });
 }

@@ -21,8 +21,8 @@ struct KeyHash {
 
 constexpr size_t maxRoutes = 200;
 
-void forward(PJ* way, PJ_DIRECTION direction, int32_t count, WKSPoint* points) {
-    proj_trans_generic(way, direction, &points->x, sizeof(WKSPoint), size_t(count), &points->y, sizeof(WKSPoint), size_t(count), nullptr, 0,
+void transformArray(PJ* pj, PJ_DIRECTION direction, int32_t count, WKSPoint* points) {
+    proj_trans_generic(pj, direction, &points->x, sizeof(WKSPoint), size_t(count), &points->y, sizeof(WKSPoint), size_t(count), nullptr, 0,
                        0, nullptr, 0, 0);
 }
 
@@ -83,10 +83,10 @@ const Pipeline* Pipeline::between(const SystemDefinition& from, const VerticalDe
 
 bool Pipeline::isReversible(const WKSPoint& source, const WKSPoint& target) const {
     if (!std::isfinite(target.x) || !std::isfinite(target.y)) return false;
-    WKSPoint back = target;
-    forward(way.get(), PJ_INV, 1, &back);
-    double dx = std::abs(back.x - source.x);
-    const double dy = std::abs(back.y - source.y);
+    WKSPoint inverse = target;
+    transformArray(way.get(), PJ_INV, 1, &inverse);
+    double dx = std::abs(inverse.x - source.x);
+    const double dy = std::abs(inverse.y - source.y);
     if (sourceTurn) dx = std::abs(std::remainder(dx, sourceTurn)) * std::cos(source.y / sourceTurn * 2 * std::numbers::pi);
     return dx <= sourceTolerance && dy <= sourceTolerance;  // false for NaN
 }
@@ -97,7 +97,7 @@ bool Pipeline::isSafeArea(const WKSEnvelope& box) const {
         for (int j = 0; j <= steps; ++j) {
             const WKSPoint source{std::lerp(box.xmin, box.xmax, double(i) / steps), std::lerp(box.ymin, box.ymax, double(j) / steps)};
             WKSPoint target = source;
-            forward(way.get(), PJ_FWD, 1, &target);
+            transformArray(way.get(), PJ_FWD, 1, &target);
             if (!isReversible(source, target)) return false;
         }
     return true;
@@ -114,28 +114,28 @@ void Pipeline::findSafeArea(const SystemDefinition& from, const SystemDefinition
     if (from.projected && to.projected) area.Intersect(to.areaOfUse);
     if (area.IsEmpty()) return;
     for (const double share : {1.0, 0.25, 0.0}) {
-        WKSEnvelope tried = grown(area, share);
+        WKSEnvelope testBox = grown(area, share);
         const double middle = (area.xmin + area.xmax) / 2;  // a box wider than one turn would be split at the edge of the map
-        tried.xmin = std::max(tried.xmin, middle - 180);
-        tried.xmax = std::min(tried.xmax, middle + 180);
-        tried.ymin = std::max(tried.ymin, -90.0);
-        tried.ymax = std::min(tried.ymax, 90.0);
+        testBox.xmin = std::max(testBox.xmin, middle - 180);
+        testBox.xmax = std::min(testBox.xmax, middle + 180);
+        testBox.ymin = std::max(testBox.ymin, -90.0);
+        testBox.ymax = std::min(testBox.ymax, 90.0);
         if (from.projected) {
-            const Pipeline* onto = between(*from.inDegrees, nullptr, from, nullptr);
-            if (!onto) return;
+            const Pipeline* toPlane = between(*from.inDegrees, nullptr, from, nullptr);
+            if (!toPlane) return;
             WKSEnvelope plane;
             for (int i = 0; i <= 16; ++i)
                 for (int j = 0; j <= 16; ++j) {
-                    WKSPoint point{std::lerp(tried.xmin, tried.xmax, i / 16.0), std::lerp(tried.ymin, tried.ymax, j / 16.0)};
-                    onto->transform(1, &point, nullptr);
+                    WKSPoint point{std::lerp(testBox.xmin, testBox.xmax, i / 16.0), std::lerp(testBox.ymin, testBox.ymax, j / 16.0)};
+                    toPlane->transform(1, &point, nullptr);
                     include(plane, point);
                 }
-            tried = plane;
+            testBox = plane;
         } else {
-            tried = {tried.xmin * unit, tried.ymin * unit, tried.xmax * unit, tried.ymax * unit};
+            testBox = {testBox.xmin * unit, testBox.ymin * unit, testBox.xmax * unit, testBox.ymax * unit};
         }
-        if (!tried.IsEmpty() && isSafeArea(tried)) {
-            safe = tried;
+        if (!testBox.IsEmpty() && isSafeArea(testBox)) {
+            safe = testBox;
             return;
         }
     }
@@ -154,24 +154,24 @@ void Pipeline::transform(int32_t count, WKSPoint* points, double* heights) const
         if (movesHeights && heights) {
             for (int32_t i = 0; i < size; ++i) {
                 double& height = heights[start + i];
-                const bool defined = !std::isnan(height);
-                const PJ_COORD moved = proj_trans(way.get(), PJ_FWD, proj_coord(part[i].x, part[i].y, defined ? height : 0, 0));
-                part[i] = {moved.xyz.x, moved.xyz.y};
-                if (defined && std::isfinite(moved.xyz.z)) height = moved.xyz.z;
+                const bool hasHeight = !std::isnan(height);
+                const PJ_COORD result = proj_trans(way.get(), PJ_FWD, proj_coord(part[i].x, part[i].y, hasHeight ? height : 0, 0));
+                part[i] = {result.xyz.x, result.xyz.y};
+                if (hasHeight && std::isfinite(result.xyz.z)) height = result.xyz.z;
             }
         } else {
-            forward(way.get(), PJ_FWD, size, part);
+            transformArray(way.get(), PJ_FWD, size, part);
         }
         for (int32_t i = 0; i < size; ++i) {
-            bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y)
+            bool isValid = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y)
                                                          : isReversible(sources[i], part[i]);
-            if (!arrived && !allSafe) {  // points on the edge of a world map are lost to rounding, but not those just inside
+            if (!isValid && !allSafe) {  // points on the edge of a world map are lost to rounding, but not those just inside
                 const WKSPoint inside{sources[i].x * (1 - 1e-9), sources[i].y * (1 - 1e-9)};
                 part[i] = inside;
-                forward(way.get(), PJ_FWD, 1, &part[i]);
-                arrived = isReversible(inside, part[i]);
+                transformArray(way.get(), PJ_FWD, 1, &part[i]);
+                isValid = isReversible(inside, part[i]);
             }
-            if (!arrived) part[i] = {NAN, NAN};
+            if (!isValid) part[i] = {NAN, NAN};
         }
     }
 }

@@ -12,12 +12,12 @@ struct ThreadContext {
 }
 
 PJ_CONTEXT* projContext() {
-    thread_local ThreadContext own;
-    if (!own.context) {
-        own.context = proj_context_create();
-        proj_log_level(own.context, PJ_LOG_NONE);
+    thread_local ThreadContext threadContext;
+    if (!threadContext.context) {
+        threadContext.context = proj_context_create();
+        proj_log_level(threadContext.context, PJ_LOG_NONE);
     }
-    return own.context;
+    return threadContext.context;
 }
 
 }

@@ -20,10 +20,10 @@ double fullTurnOf(const SystemDefinition& system) { return system.projected ? 0 
 // Whether the system has a rotated pole, as in weather models: its longitudes are not those of the Earth.
 bool hasOwnPole(const SystemDefinition& system) { return system.text.find("DERIVINGCONVERSION") != std::string::npos; }
 
-double intoTurn(double x, double left, double turn) {  // [left, left + turn); NaN is unchanged
-    if (x >= left && x < left + turn) return x;
-    const double moved = x - std::floor((x - left) / turn) * turn;
-    return moved >= left + turn ? left : moved;
+double intoTurn(double x, double left, double fullTurn) {  // [left, left + turn); NaN is unchanged
+    if (x >= left && x < left + fullTurn) return x;
+    const double result = x - std::floor((x - left) / fullTurn) * fullTurn;
+    return result >= left + fullTurn ? left : result;
 }
 
 std::vector<WKSPoint> gridOf(const WKSEnvelope& box, int steps) {
@@ -49,8 +49,8 @@ bool isInOnePiece(const std::vector<WKSPoint>& outline, const WKSEnvelope& box) 
 bool isWebMap(const SystemDefinition& system) { return system.text.find("Popular Visualisation Pseudo Mercator") != std::string::npos; }
 
 // The longitudes of the box and of the point may differ by a full turn.
-bool contains(const WKSEnvelope& box, WKSPoint point, double turn) {
-    if (turn) point.x = intoTurn(point.x, box.xmin, turn);
+bool contains(const WKSEnvelope& box, WKSPoint point, double fullTurn) {
+    if (fullTurn) point.x = intoTurn(point.x, box.xmin, fullTurn);
     return contains(box, point);
 }
 
@@ -64,16 +64,16 @@ HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransf
     const SystemDefinition* const targetSystem = target ? target->definition() : nullptr;
     if (!sourceSystem || !targetSystem) return S_OK;
 
-    Projection found;
-    found.sourceLeft = source->leftLongitude();
-    found.targetLeft = target->leftLongitude();
+    Projection result;
+    result.sourceLeft = source->leftLongitude();
+    result.targetLeft = target->leftLongitude();
     if (heights) {
-        found.fromVertical = source->verticalDefinition();
-        found.toVertical = target->verticalDefinition();
-        if (!found.fromVertical || !found.toVertical || found.fromVertical->sameAs(*found.toVertical))
-            found.fromVertical = found.toVertical = nullptr;
+        result.fromVertical = source->verticalDefinition();
+        result.toVertical = target->verticalDefinition();
+        if (!result.fromVertical || !result.toVertical || result.fromVertical->sameAs(*result.toVertical))
+            result.fromVertical = result.toVertical = nullptr;
     }
-    const bool sameHeights = !found.fromVertical;
+    const bool sameHeights = !result.fromVertical;
     if (auto shift = query<IGeoTransformation>(transformation);
         shift && !(sourceSystem->geographic->sameAs(*targetSystem->geographic) && sameHeights)) {
         ComPtr<IGeographicCoordinateSystem> first, second;
@@ -85,18 +85,18 @@ HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransf
         const bool forward = fits(firstSystem, *sourceSystem) && fits(secondSystem, *targetSystem);
         const bool backward = fits(firstSystem, *targetSystem) && fits(secondSystem, *sourceSystem);
         if (forward || backward) {
-            found.datumShift = shift;
-            found.direction = forward ? norvTransformForward : norvTransformReverse;
+            result.datumShift = shift;
+            result.direction = forward ? norvTransformForward : norvTransformReverse;
         }
     } else if (transformation && !shift) {
         return E_INVALIDARG;
     }
-    const bool sameSystem = sourceSystem->sameAs(*targetSystem) && sameHeights && !found.datumShift;
-    if (sameSystem && (sourceSystem->projected || found.sourceLeft == found.targetLeft)) return S_OK;
-    if (!found.datumShift && !Pipeline::between(*sourceSystem, found.fromVertical, *targetSystem, found.toVertical)) return E_FAIL;
-    found.from = sourceSystem;
-    found.to = targetSystem;
-    projection = found;
+    const bool sameSystem = sourceSystem->sameAs(*targetSystem) && sameHeights && !result.datumShift;
+    if (sameSystem && (sourceSystem->projected || result.sourceLeft == result.targetLeft)) return S_OK;
+    if (!result.datumShift && !Pipeline::between(*sourceSystem, result.fromVertical, *targetSystem, result.toVertical)) return E_FAIL;
+    result.from = sourceSystem;
+    result.to = targetSystem;
+    projection = result;
     return S_OK;
 }
 
@@ -105,9 +105,9 @@ bool Projection::hasGeographicTarget() const { return to && !to->projected; }
 double Projection::sourceTurn() const { return from ? fullTurnOf(*from) : 0; }
 
 double Projection::oppositeMeridian() const {
-    const double turn = sourceTurn();
-    if (!turn || !to || !to->projected) return NAN;
-    return (to->centralMeridian - from->meridianLongitude - 180) / 360 * turn;
+    const double fullTurn = sourceTurn();
+    if (!fullTurn || !to || !to->projected) return NAN;
+    return (to->centralMeridian - from->meridianLongitude - 180) / 360 * fullTurn;
 }
 
 bool Projection::areApart(WKSPoint first, WKSPoint second) const {
@@ -117,17 +117,17 @@ bool Projection::areApart(WKSPoint first, WKSPoint second) const {
 }
 
 double Projection::seam(double latitude) const {
-    const double opposite = oppositeMeridian(), beside = sourceTurn() * 1e-9;
-    return !std::isnan(opposite) && areApart({opposite + beside, latitude}, {opposite - beside, latitude}) ? opposite : NAN;
+    const double opposite = oppositeMeridian(), offset = sourceTurn() * 1e-9;
+    return !std::isnan(opposite) && areApart({opposite + offset, latitude}, {opposite - offset, latitude}) ? opposite : NAN;
 }
 
 bool Projection::isCutAlongEquator(const WKSEnvelope& box) const {
-    const double opposite = oppositeMeridian(), turn = sourceTurn(), beside = turn * 1e-9;
+    const double opposite = oppositeMeridian(), fullTurn = sourceTurn(), offset = fullTurn * 1e-9;
     if (!(box.ymin < 0 && box.ymax > 0)) return false;
     // The outline of a box with both poles would only describe the area outside it.
-    if (std::isnan(opposite)) return (hasOwnPole(*from) || hasOwnPole(*to)) && box.xmax - box.xmin > turn / 2;
-    const double middle = std::midpoint(box.xmin, box.xmax), reach = (box.xmax - box.xmin) / 2 + turn / 4;
-    return std::abs(std::remainder(middle - opposite, turn)) < reach && areApart({opposite, beside}, {opposite, -beside});
+    if (std::isnan(opposite)) return (hasOwnPole(*from) || hasOwnPole(*to)) && box.xmax - box.xmin > fullTurn / 2;
+    const double middle = std::midpoint(box.xmin, box.xmax), reach = (box.xmax - box.xmin) / 2 + fullTurn / 4;
+    return std::abs(std::remainder(middle - opposite, fullTurn)) < reach && areApart({opposite, offset}, {opposite, -offset});
 }
 
 WKSEnvelope Projection::nearSide() const {
@@ -137,16 +137,16 @@ WKSEnvelope Projection::nearSide() const {
     return {centre - reach * degree, -90 * degree, centre + reach * degree, 90 * degree};
 }
 
-bool Projection::splitAtGeographic(Projection& there, Projection& onwards) const {
+bool Projection::splitAtGeographic(Projection& first, Projection& second) const {
     if (!from || !(to->projected || hasOwnPole(*to))) return false;
-    const SystemDefinition* const between = (to->projected ? to : from)->geographic;
-    if (from->sameAs(*between)) return false;
-    there = *this;
-    there.to = between;
-    onwards = Projection();
-    onwards.from = between;
-    onwards.to = to;
-    onwards.sourceLeft = onwards.targetLeft = targetLeft;
+    const SystemDefinition* const geographic = (to->projected ? to : from)->geographic;
+    if (from->sameAs(*geographic)) return false;
+    first = *this;
+    first.to = geographic;
+    second = Projection();
+    second.from = geographic;
+    second.to = to;
+    second.sourceLeft = second.targetLeft = targetLeft;
     return true;
 }
 
@@ -164,82 +164,82 @@ bool Projection::mayLieBeyond(const WKSEnvelope& box) const {
 }
 
 Projection Projection::reversed() const {
-    Projection back = *this;
-    std::swap(back.from, back.to);
-    std::swap(back.fromVertical, back.toVertical);
-    std::swap(back.sourceLeft, back.targetLeft);
-    back.direction = direction == norvTransformForward ? norvTransformReverse : norvTransformForward;
-    return back;
+    Projection result = *this;
+    std::swap(result.from, result.to);
+    std::swap(result.fromVertical, result.toVertical);
+    std::swap(result.sourceLeft, result.targetLeft);
+    result.direction = direction == norvTransformForward ? norvTransformReverse : norvTransformForward;
+    return result;
 }
 
 int32_t Projection::projectRaw(int32_t count, WKSPoint* points, double* heights) const {
-    const auto along = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb,
+    const auto apply = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb,
                            double* z) {
         if (a.known == b.known && !va) return;
         if (const Pipeline* route = Pipeline::between(a, va, b, vb)) route->transform(count, points, z);
         else std::fill_n(points, count, WKSPoint{NAN, NAN});
     };
     if (datumShift) {
-        along(*from, nullptr, *from->inDegrees, nullptr, nullptr);
-        const auto both = heights ? query<IHVCompositeDatumTransformation>(datumShift) : nullptr;
-        if (both) {
+        apply(*from, nullptr, *from->inDegrees, nullptr, nullptr);
+        const auto hvShift = heights ? query<IHVCompositeDatumTransformation>(datumShift) : nullptr;
+        if (hvShift) {
             const double unitBefore = fromVertical ? fromVertical->unit.factor : 1, unitAfter = toVertical ? toVertical->unit.factor : 1;
-            std::vector<WKSPointZ> solid(size_t(count), WKSPointZ{});
-            for (int32_t i = 0; i < count; ++i) solid[i] = {points[i].x, points[i].y, heights[i] * unitBefore};
-            if (both->TransformPointsZ(direction, count, solid.data()) < 0) std::fill(solid.begin(), solid.end(), WKSPointZ{NAN, NAN, NAN});
+            std::vector<WKSPointZ> xyz(size_t(count), WKSPointZ{});
+            for (int32_t i = 0; i < count; ++i) xyz[i] = {points[i].x, points[i].y, heights[i] * unitBefore};
+            if (hvShift->TransformPointsZ(direction, count, xyz.data()) < 0) std::fill(xyz.begin(), xyz.end(), WKSPointZ{NAN, NAN, NAN});
             for (int32_t i = 0; i < count; ++i) {
-                points[i] = {solid[i].x, solid[i].y};
-                heights[i] = solid[i].z / unitAfter;
+                points[i] = {xyz[i].x, xyz[i].y};
+                heights[i] = xyz[i].z / unitAfter;
             }
         } else if (datumShift->TransformPointsFF(direction, count, &points->x, &points->x) < 0) {
             std::fill_n(points, count, WKSPoint{NAN, NAN});
         }
-        along(*to->inDegrees, nullptr, *to, nullptr, nullptr);
+        apply(*to->inDegrees, nullptr, *to, nullptr, nullptr);
     } else {
-        along(*from, fromVertical, *to, toVertical, heights);
+        apply(*from, fromVertical, *to, toVertical, heights);
     }
-    int32_t arrived = 0;
-    for (int32_t i = 0; i < count; ++i) arrived += !std::isnan(points[i].x);
-    return arrived;
+    int32_t validCount = 0;
+    for (int32_t i = 0; i < count; ++i) validCount += !std::isnan(points[i].x);
+    return validCount;
 }
 
 int32_t Projection::project(int32_t count, WKSPoint* points, double* heights) const {
     if (isIdentity() || count <= 0) return count;
-    const int32_t arrived = projectRaw(count, points, heights);
-    if (const double turn = fullTurnOf(*to)) {
-        const double left = targetLeft / 360 * turn;
-        for (int32_t i = 0; i < count; ++i) points[i].x = intoTurn(points[i].x, left, turn);
+    const int32_t validCount = projectRaw(count, points, heights);
+    if (const double fullTurn = fullTurnOf(*to)) {
+        const double left = targetLeft / 360 * fullTurn;
+        for (int32_t i = 0; i < count; ++i) points[i].x = intoTurn(points[i].x, left, fullTurn);
     }
-    return arrived;
+    return validCount;
 }
 
 namespace {
 
 // Makes the longitudes of an outline continue across the antimeridian instead of jumping. quarter: a quarter of the Earth's circumference,
 // in source units.
-void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& sources, WKSPoint* points, double turn, double quarter) {
-    const auto step = [turn](double from, double to) { return std::remainder(to - from, turn); };
-    size_t before = sources.size();
+void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& sources, WKSPoint* points, double fullTurn, double quarter) {
+    const auto step = [fullTurn](double from, double to) { return std::remainder(to - from, fullTurn); };
+    size_t lastValid = sources.size();
     double offset = 0;
     for (size_t i = 0; i < sources.size(); ++i) {
         if (std::isnan(points[i].x)) continue;
-        if (before < i) {
-            const double x = points[i].x + offset, previous = points[before].x;
+        if (lastValid < i) {
+            const double x = points[i].x + offset, previous = points[lastValid].x;
             // Points between the ends of a long edge show in which direction it runs around the Earth.
-            if (std::abs(x - previous) > turn / 4 || std::abs(sources[i].x - sources[before].x) > quarter) {
+            if (std::abs(x - previous) > fullTurn / 4 || std::abs(sources[i].x - sources[lastValid].x) > quarter) {
                 constexpr int parts = 16;
-                double reached = previous;
+                double longitude = previous;
                 for (int part = 1; part <= parts; ++part) {
-                    WKSPoint between{std::lerp(sources[before].x, sources[i].x, double(part) / parts),
-                                     std::lerp(sources[before].y, sources[i].y, double(part) / parts)};
+                    WKSPoint between{std::lerp(sources[lastValid].x, sources[i].x, double(part) / parts),
+                                     std::lerp(sources[lastValid].y, sources[i].y, double(part) / parts)};
                     projection.project(1, &between);
-                    if (!std::isnan(between.x)) reached += step(reached, between.x);
+                    if (!std::isnan(between.x)) longitude += step(longitude, between.x);
                 }
-                offset += std::round((reached - x) / turn) * turn;
+                offset += std::round((longitude - x) / fullTurn) * fullTurn;
             }
             points[i].x += offset;
         }
-        before = i;
+        lastValid = i;
     }
 }
 
@@ -247,32 +247,32 @@ void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& s
 
 int32_t Projection::projectContinuously(int32_t count, WKSPoint* points, double* heights) const {
     if (isIdentity() || count <= 0) return count;
-    const double turn = fullTurnOf(*to), sourceTurn = fullTurnOf(*from);
-    if (!turn) return project(count, points, heights);
+    const double fullTurn = fullTurnOf(*to), sourceTurn = fullTurnOf(*from);
+    if (!fullTurn) return project(count, points, heights);
 
     const std::vector<WKSPoint> sources(points, points + count);
-    const int32_t arrived = project(count, points, heights);
-    if (arrived == 0) return 0;
+    const int32_t validCount = project(count, points, heights);
+    if (validCount == 0) return 0;
     const bool keepsLongitudes = sourceTurn && !hasOwnPole(*from) && !hasOwnPole(*to);
-    if (!keepsLongitudes) joinLongitudes(*this, sources, points, turn, sourceTurn ? sourceTurn / 4 : 1e7 / from->unit.factor);
+    if (!keepsLongitudes) joinLongitudes(*this, sources, points, fullTurn, sourceTurn ? sourceTurn / 4 : 1e7 / from->unit.factor);
     for (int32_t i = 0; keepsLongitudes && i < count; ++i) {
         // Another datum hardly changes positions. But its poles are some hundred metres away, and the corners of the world would coincide
         // there.
         constexpr double nearPole = 89.99;
-        const double scale = turn / sourceTurn, latitude = sources[i].y * scale;
-        const double longitude = sources[i].x * scale + (from->meridianLongitude - to->meridianLongitude) / 360 * turn;
-        if (std::abs(latitude) > nearPole / 360 * turn) points[i] = {longitude, latitude};
-        else points[i].x = longitude + std::remainder(points[i].x - longitude, turn);
+        const double scale = fullTurn / sourceTurn, latitude = sources[i].y * scale;
+        const double longitude = sources[i].x * scale + (from->meridianLongitude - to->meridianLongitude) / 360 * fullTurn;
+        if (std::abs(latitude) > nearPole / 360 * fullTurn) points[i] = {longitude, latitude};
+        else points[i].x = longitude + std::remainder(points[i].x - longitude, fullTurn);
     }
     double leftmost = INFINITY;
     for (int32_t i = 0; i < count; ++i) leftmost = std::min(leftmost, points[i].x);
     // a datum shift must not move the western edge of the world to the eastern one
-    const double left = targetLeft / 360 * turn, tolerance = turn / 36000;
-    const double home = intoTurn(leftmost + tolerance, left, turn) - tolerance;
-    const double shift = std::round((home - leftmost) / turn) * turn;
+    const double left = targetLeft / 360 * fullTurn, tolerance = fullTurn / 36000;
+    const double leftInRange = intoTurn(leftmost + tolerance, left, fullTurn) - tolerance;
+    const double shift = std::round((leftInRange - leftmost) / fullTurn) * fullTurn;
     if (shift)
         for (int32_t i = 0; i < count; ++i) points[i].x += shift;
-    return arrived;
+    return validCount;
 }
 
 bool Projection::projectBox(WKSEnvelope& box) const {
@@ -280,14 +280,14 @@ bool Projection::projectBox(WKSEnvelope& box) const {
     const WKSEnvelope source = box;
     std::vector<WKSPoint> outline = ringOf(source, outlineSteps).points;
     const int32_t count = int32_t(outline.size());
-    const int32_t arrived = projectContinuously(count, outline.data());
+    const int32_t validCount = projectContinuously(count, outline.data());
     const WKSEnvelope horizon = targetHorizon();
     const double sourceTurn = fullTurnOf(*from);
     box = WKSEnvelope{};
 
-    if (const double turn = fullTurnOf(*to)) {
+    if (const double fullTurn = fullTurnOf(*to)) {
         bool isOverAntimeridian = false;
-        if (arrived == count) {
+        if (validCount == count) {
             for (const WKSPoint& point : outline) include(box, point);
         } else {  // part of it is outside the usable area of the source system
             WKSEnvelope usable = reversed().targetHorizon();
@@ -297,14 +297,14 @@ bool Projection::projectBox(WKSEnvelope& box) const {
                 box = usable;
                 return projectBox(box);
             }
-            std::vector<WKSPoint> inside = gridOf(source, 3 * outlineSteps);
-            project(int32_t(inside.size()), inside.data());
-            std::erase_if(inside, [](const WKSPoint& point) { return std::isnan(point.y); });
-            for (const WKSPoint& point : inside) include(box, point);
-            const auto isLeap = [turn](const WKSPoint& one, const WKSPoint& next) { return std::abs(next.x - one.x) > turn / 2; };
-            isOverAntimeridian = std::adjacent_find(inside.begin(), inside.end(), isLeap) != inside.end();
+            std::vector<WKSPoint> grid = gridOf(source, 3 * outlineSteps);
+            project(int32_t(grid.size()), grid.data());
+            std::erase_if(grid, [](const WKSPoint& point) { return std::isnan(point.y); });
+            for (const WKSPoint& point : grid) include(box, point);
+            const auto isLeap = [fullTurn](const WKSPoint& a, const WKSPoint& b) { return std::abs(b.x - a.x) > fullTurn / 2; };
+            isOverAntimeridian = std::adjacent_find(grid.begin(), grid.end(), isLeap) != grid.end();
         }
-        bool roundThePole = arrived == count && std::abs(outline.back().x - outline.front().x) > turn / 2;
+        bool roundThePole = validCount == count && std::abs(outline.back().x - outline.front().x) > fullTurn / 2;
         if (roundThePole || hasOwnPole(*from) || hasOwnPole(*to))
             for (const double latitude : {horizon.ymin, horizon.ymax}) {
                 WKSPoint pole{horizon.xmin, latitude};
@@ -312,41 +312,41 @@ bool Projection::projectBox(WKSEnvelope& box) const {
                 include(box, {box.xmin, latitude});
                 roundThePole = true;
             }
-        if (roundThePole || isOverAntimeridian || box.xmax - box.xmin >= turn) {
+        if (roundThePole || isOverAntimeridian || box.xmax - box.xmin >= fullTurn) {
             box.xmin = horizon.xmin;
             box.xmax = horizon.xmax;
         }
         return !box.IsEmpty();
     }
 
-    bool whole = arrived == count;
+    bool isComplete = validCount == count;
     for (const WKSPoint& point : outline) {
         if (contains(horizon, point)) include(box, point);
-        else whole = false;
+        else isComplete = false;
     }
     const Pipeline* const route = Pipeline::between(*from, nullptr, *to, nullptr);
-    if (whole && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
+    if (isComplete && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
     // Part of it is outside the horizon, where the rest ends.
     const Part edge = ringOf(horizon, 3 * outlineSteps);
     for (const WKSPoint& point : edge.points) {
-        WKSPoint home = point;
-        if (reversed().project(1, &home) && contains(source, home, sourceTurn)) include(box, point);
+        WKSPoint sourcePoint = point;
+        if (reversed().project(1, &sourcePoint) && contains(source, sourcePoint, sourceTurn)) include(box, point);
     }
-    WKSEnvelope shown = source;
-    if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // the corners of a full-disk image show no Earth
-    std::vector<WKSPoint> inside = gridOf(shown, 3 * outlineSteps);
-    const double cut = intoTurn(oppositeMeridian(), source.xmin, sourceTurn), beside = sourceTurn * 1e-9;
-    if (cut - beside > source.xmin && cut + beside < source.xmax) {  // its two sides lie at opposite edges of the map
-        const std::vector<WKSPoint> sides = gridOf({cut - beside, source.ymin, cut + beside, source.ymax}, outlineSteps);
-        inside.insert(inside.end(), sides.begin(), sides.end());
+    WKSEnvelope sourceBox = source;
+    if (validCount == 0 && !sourceTurn) sourceBox.Intersect(reversed().targetHorizon());  // the corners of a full-disk image show no Earth
+    std::vector<WKSPoint> grid = gridOf(sourceBox, 3 * outlineSteps);
+    const double cut = intoTurn(oppositeMeridian(), source.xmin, sourceTurn), offset = sourceTurn * 1e-9;
+    if (cut - offset > source.xmin && cut + offset < source.xmax) {  // its two sides lie at opposite edges of the map
+        const std::vector<WKSPoint> sides = gridOf({cut - offset, source.ymin, cut + offset, source.ymax}, outlineSteps);
+        grid.insert(grid.end(), sides.begin(), sides.end());
     }
-    whole = project(int32_t(inside.size()), inside.data()) == int32_t(inside.size());
-    WKSEnvelope all = box;
-    for (const WKSPoint& point : inside) {
-        include(all, point);
+    isComplete = project(int32_t(grid.size()), grid.data()) == int32_t(grid.size());
+    WKSEnvelope fullBox = box;
+    for (const WKSPoint& point : grid) {
+        include(fullBox, point);
         if (contains(horizon, point)) include(box, point);
     }
-    if (whole && mayLieBeyond(all)) box = all;
+    if (isComplete && mayLieBeyond(fullBox)) box = fullBox;
     return !box.IsEmpty();
 }
 
@@ -376,25 +376,25 @@ const WKSEnvelope& SystemDefinition::horizon() const {
         const WKSEnvelope world{centre - across, -along, centre + across, along};
         const bool isOfTheWorld = areaOfUse.IsEmpty() || areaOfUse.ymax - areaOfUse.ymin >= 180;
         std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps),
-                              all = isOfTheWorld ? gridOf(world, 3 * outlineSteps) : std::vector<WKSPoint>(),
+                              globe = isOfTheWorld ? gridOf(world, 3 * outlineSteps) : std::vector<WKSPoint>(),
                               equator{{world.xmin, 0}, {world.xmax, 0}};
         const Pipeline* route = Pipeline::between(*inDegrees, nullptr, *this, nullptr);
         if (!route) return;
-        for (std::vector<WKSPoint>* points : {&area, &all, &equator}) route->transform(int32_t(points->size()), points->data(), nullptr);
+        for (std::vector<WKSPoint>* points : {&area, &globe, &equator}) route->transform(int32_t(points->size()), points->data(), nullptr);
         add(area);
         if (usable.IsEmpty()) return;
 
-        const Pipeline* back = Pipeline::between(*this, nullptr, *inDegrees, nullptr);
-        if (!back) return;
+        const Pipeline* inverse = Pipeline::between(*this, nullptr, *inDegrees, nullptr);
+        if (!inverse) return;
         // An oblique cylindrical projection always has an inverse, even after a full turn around the Earth.
         const bool isOblique = text.find("Oblique Mercator") != std::string::npos;
         const double reach = isOblique ? 6e6 / unit.factor : INFINITY;
         const WKSPoint middle{std::midpoint(usable.xmin, usable.xmax), std::midpoint(usable.ymin, usable.ymax)};
-        const auto works = [&](const WKSEnvelope& edge) {
+        const auto isReversible = [&](const WKSEnvelope& edge) {
             for (const WKSPoint& point : gridOf(edge, 8)) {
-                WKSPoint moved = point;
-                back->transform(1, &moved, nullptr);
-                if (std::isnan(moved.x) || !isNear(point)
+                WKSPoint position = point;
+                inverse->transform(1, &position, nullptr);
+                if (std::isnan(position.x) || !isNear(point)
                     || std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) > reach)
                     return false;
             }
@@ -413,13 +413,13 @@ const WKSEnvelope& SystemDefinition::horizon() const {
                 const double from = usable.*side.edge, to = from + (side.upwards ? side.step : -side.step);
                 (side.across ? strip.xmin : strip.ymin) = std::min(from, to);
                 (side.across ? strip.xmax : strip.ymax) = std::max(from, to);
-                if (works(strip)) usable.*side.edge = to, side.step *= 2;
+                if (isReversible(strip)) usable.*side.edge = to, side.step *= 2;
                 else side.step /= 4;
             }
         }
-        add(all);
-        const WKSEnvelope round{equator[0].x, usable.ymin, equator[1].x, usable.ymax};  // cylindrical projections
-        if (round.xmin < usable.xmin && round.xmax > usable.xmax && works(round)) usable = round;
+        add(globe);
+        const WKSEnvelope cylinder{equator[0].x, usable.ymin, equator[1].x, usable.ymax};  // cylindrical projections
+        if (cylinder.xmin < usable.xmin && cylinder.xmax > usable.xmax && isReversible(cylinder)) usable = cylinder;
     });
     return usable;
 }

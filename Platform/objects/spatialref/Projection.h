@@ -48,9 +48,9 @@ public:
     bool isCutAlongEquator(const WKSEnvelope& box) const;
     // The side of the Earth around the centre of a transverse world map, in longitudes and latitudes of the source; empty for other maps.
     WKSEnvelope nearSide() const;
-    // Splits the projection into two steps, `there` and `onwards`, through a geographic system: that of a projected target or, for a target
+    // Splits the projection into two steps, `first` and `second`, through a geographic system: that of a projected target or, for a target
     // with a rotated pole, that of the source. False for other targets, and if the source is this geographic system.
-    bool splitAtGeographic(Projection& there, Projection& onwards) const;
+    bool splitAtGeographic(Projection& first, Projection& second) const;
 
 private:
     double oppositeMeridian() const;  // opposite the centre of the target's map, in longitudes of the source; NaN if there is none

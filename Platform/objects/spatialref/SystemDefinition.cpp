@@ -58,14 +58,14 @@ constexpr KnownUnit knownUnits[] = {
     {9104, degree / 3600, true, L"arc-second", L"sec"},
 };
 
-String wide(const char* text) { return text ? String816(text) : String(); }
+String asString(const char* text) { return text ? String816(text) : String(); }
 
 // Factors read from texts have 12 digits or more, which is enough to distinguish all units.
 UnitDefinition unitOf(double factor, bool angular, const char* name, const char* code) {
     for (const KnownUnit& unit : knownUnits)
         if (unit.angular == angular && std::abs(unit.factor - factor) <= 1e-10 * factor)
             return {unit.name, unit.abbreviation, unit.code, unit.factor, angular};
-    return {wide(name), L"", code ? std::atoi(code) : 0, factor, angular};
+    return {asString(name), L"", code ? std::atoi(code) : 0, factor, angular};
 }
 
 struct Axis {
@@ -102,13 +102,13 @@ SpheroidDefinition spheroidOf(const PJ* object) {
     if (!ellipsoid) return {};
     double semiMajorAxis = 0, inverseFlattening = 0;
     proj_ellipsoid_get_parameters(projContext(), ellipsoid.get(), &semiMajorAxis, nullptr, nullptr, &inverseFlattening);
-    return {wide(proj_get_name(ellipsoid.get())), semiMajorAxis, inverseFlattening ? 1 / inverseFlattening : 0};
+    return {asString(proj_get_name(ellipsoid.get())), semiMajorAxis, inverseFlattening ? 1 / inverseFlattening : 0};
 }
 
 DatumDefinition datumOf(const PJ* crs) {
     const ProjObject datum(proj_crs_get_datum_forced(projContext(), crs));
     if (!datum) return {L"", "", spheroidOf(crs)};
-    return {wide(proj_get_name(datum.get())), identifierOf(datum.get()), spheroidOf(crs)};
+    return {asString(proj_get_name(datum.get())), identifierOf(datum.get()), spheroidOf(crs)};
 }
 
 std::string textOf(const PJ* crs, PJ_WKT_TYPE type = PJ_WKT2_2019) {
@@ -126,7 +126,7 @@ bool sameCoordinates(const PJ* a, const PJ* b) {
 }
 
 // The system in PROJ's database that equals one read from text, or empty.
-ProjObject identified(const PJ* crs) {
+ProjObject registeredSystem(const PJ* crs) {
     PJ_CONTEXT* context = projContext();
     for (const char* authority : {"EPSG", "ESRI"}) {
         const ProjList candidates(proj_identify(context, crs, authority, nullptr, nullptr));
@@ -140,7 +140,7 @@ ProjObject identified(const PJ* crs) {
 }
 
 // A parameter of a projection, in radians or metres, identified by its possible codes or names.
-double parameterOf(const PJ* conversion, std::initializer_list<const char*> codes, double otherwise) {
+double parameterOf(const PJ* conversion, std::initializer_list<const char*> codes, double defaultValue) {
     const int count = conversion ? proj_coordoperation_get_param_count(projContext(), conversion) : 0;
     for (int i = 0; i < count; ++i) {
         const char *name = nullptr, *code = nullptr;
@@ -148,10 +148,10 @@ double parameterOf(const PJ* conversion, std::initializer_list<const char*> code
         if (!proj_coordoperation_get_param(projContext(), conversion, i, &name, nullptr, &code, &value, nullptr, &unit, nullptr, nullptr,
                                            nullptr, nullptr))
             continue;
-        for (const std::string wanted : codes)
-            if (wanted == (code && *code ? code : name)) return value * unit;
+        for (const std::string identifier : codes)
+            if (identifier == (code && *code ? code : name)) return value * unit;
     }
-    return otherwise;
+    return defaultValue;
 }
 
 struct Tables {
@@ -162,8 +162,8 @@ struct Tables {
     std::map<std::pair<const SystemDefinition*, const SystemDefinition*>, bool> equalities;
 };
 Tables& definitionTables() {
-    static Tables* const all = new Tables;
-    return *all;
+    static Tables* const tables = new Tables;
+    return *tables;
 }
 
 constexpr size_t longestText = 64 << 10;  // definitions stay until the process ends: others hold plain pointers to them
@@ -181,33 +181,33 @@ template <class Map, class Value> typename Map::mapped_type keep(Map& map, const
 
 const SystemDefinition* defineSystem(const PJ* crs);
 
-const SystemDefinition* withDegrees(const PJ* geographic, const SystemDefinition* itself) {
-    if (itself->unit.factor == degree) return itself;
-    const ProjObject changed(proj_crs_alter_cs_angular_unit(projContext(), geographic, "degree", degree, "EPSG", "9122"));
-    const SystemDefinition* definition = changed ? defineSystem(changed.get()) : nullptr;
-    return definition && definition->unit.factor == degree ? definition : itself;
+const SystemDefinition* withDegrees(const PJ* geographic, const SystemDefinition* system) {
+    if (system->unit.factor == degree) return system;
+    const ProjObject degreeSystem(proj_crs_alter_cs_angular_unit(projContext(), geographic, "degree", degree, "EPSG", "9122"));
+    const SystemDefinition* definition = degreeSystem ? defineSystem(degreeSystem.get()) : nullptr;
+    return definition && definition->unit.factor == degree ? definition : system;
 }
 
 const SystemDefinition* defineSystem(const PJ* crs) {
     PJ_CONTEXT* context = projContext();
     const std::string text = textOf(crs);
     if (text.empty()) return nullptr;
-    if (const SystemDefinition* known = find(definitionTables().systems, text)) return known;
+    if (const SystemDefinition* found = find(definitionTables().systems, text)) return found;
 
-    ProjObject bare;  // without a datum shift that the text contains
-    if (proj_get_type(crs) == PJ_TYPE_BOUND_CRS) bare.reset(proj_get_source_crs(context, crs));
-    const PJ* system = bare ? bare.get() : crs;
+    ProjObject sourceCrs;  // without a datum shift that the text contains
+    if (proj_get_type(crs) == PJ_TYPE_BOUND_CRS) sourceCrs.reset(proj_get_source_crs(context, crs));
+    const PJ* system = sourceCrs ? sourceCrs.get() : crs;
 
     auto definition = std::make_unique<SystemDefinition>();
     definition->text = text;
-    definition->name = wide(proj_get_name(system));
+    definition->name = asString(proj_get_name(system));
     definition->projected = proj_get_type(system) == PJ_TYPE_PROJECTED_CRS;
     definition->unit = firstAxis(system).unit;
     definition->datum = datumOf(system);
     if (const ProjObject meridian{proj_get_prime_meridian(context, system)}) {
         double longitude = 0, factor = degree;
         proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr);
-        definition->meridianName = wide(proj_get_name(meridian.get()));
+        definition->meridianName = asString(proj_get_name(meridian.get()));
         definition->meridianLongitude = longitude * factor / degree;
     }
     double west, south, east, north;
@@ -216,12 +216,12 @@ const SystemDefinition* defineSystem(const PJ* crs) {
 
     definition->code = codeOf(system);
     definition->known = definition.get();
-    if (const ProjObject original{definition->code && !bare ? nullptr : identified(system)}) {
+    if (const ProjObject original{definition->code && !sourceCrs ? nullptr : registeredSystem(system)}) {
         if (textOf(original.get()) != text)
-            if (const SystemDefinition* same = defineSystem(original.get())) {
-                definition->code = same->code;
-                definition->known = same;
-                definition->areaOfUse = same->areaOfUse;
+            if (const SystemDefinition* knownSystem = defineSystem(original.get())) {
+                definition->code = knownSystem->code;
+                definition->known = knownSystem;
+                definition->areaOfUse = knownSystem->areaOfUse;
             }
     }
     if (definition->projected) {
@@ -238,23 +238,23 @@ const SystemDefinition* defineSystem(const PJ* crs) {
         definition->geographic = definition.get();
         definition->inDegrees = withDegrees(system, definition.get());
     }
-    const SystemDefinition* kept = keep(definitionTables().systems, text, definition.get());
-    return kept == definition.get() ? definition.release() : kept;
+    const SystemDefinition* entry = keep(definitionTables().systems, text, definition.get());
+    return entry == definition.get() ? definition.release() : entry;
 }
 
 // The geodetic datum of ellipsoidal heights, found by its name or an alias, often prefixed with "D_".
 DatumDefinition geodeticDatum(const std::string& name) {
     PJ_CONTEXT* context = projContext();
     const PJ_TYPE types[] = {PJ_TYPE_GEODETIC_REFERENCE_FRAME, PJ_TYPE_DATUM_ENSEMBLE};
-    for (const std::string& tried : {name, "D_" + name}) {
-        const ProjList found(proj_create_from_name(context, nullptr, tried.c_str(), types, 2, 0, 1, nullptr));
+    for (const std::string& candidate : {name, "D_" + name}) {
+        const ProjList found(proj_create_from_name(context, nullptr, candidate.c_str(), types, 2, 0, 1, nullptr));
         if (!found || proj_list_get_count(found.get()) == 0) continue;
         const ProjObject datum(proj_list_get(context, found.get(), 0));
         const ProjObject member(
             proj_get_type(datum.get()) == PJ_TYPE_DATUM_ENSEMBLE ? proj_datum_ensemble_get_member(context, datum.get(), 0) : nullptr);
-        String shown = wide(proj_get_name(datum.get()));
-        shown.Replace(L" ensemble", L"");
-        return {shown, identifierOf(datum.get()), spheroidOf(member ? member.get() : datum.get())};
+        String datumName = asString(proj_get_name(datum.get()));
+        datumName.Replace(L" ensemble", L"");
+        return {datumName, identifierOf(datum.get()), spheroidOf(member ? member.get() : datum.get())};
     }
     return {String816(name), "", {}};
 }
@@ -264,11 +264,11 @@ const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
     const std::string text = textOf(crs);
     const std::string key = shift ? text + std::to_string(shift) : text;
     if (text.empty()) return nullptr;
-    if (const VerticalDefinition* known = find(definitionTables().verticals, key)) return known;
+    if (const VerticalDefinition* found = find(definitionTables().verticals, key)) return found;
 
     auto definition = std::make_unique<VerticalDefinition>();
     definition->text = text;
-    definition->name = wide(proj_get_name(crs));
+    definition->name = asString(proj_get_name(crs));
     definition->shift = shift;
     const Axis axis = firstAxis(crs);
     definition->unit = axis.unit;
@@ -279,28 +279,28 @@ const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
     definition->datumName = String816(datumName);
     if (definition->ellipsoidal) definition->geodeticDatum = geodeticDatum(datumName);
     const char* authority = proj_get_id_auth_name(crs, 0);
-    definition->authority = wide(authority);
+    definition->authority = asString(authority);
     definition->code = codeOf(crs);
     if (!definition->code) {  // read from text: looks for a system of that name in the database
         const PJ_TYPE type = PJ_TYPE_VERTICAL_CRS;
         const ProjList found(proj_create_from_name(context, nullptr, proj_get_name(crs), &type, 1, 0, 1, nullptr));
-        const ProjObject same(found && proj_list_get_count(found.get()) > 0 ? proj_list_get(context, found.get(), 0) : nullptr);
-        if (same && firstAxis(same.get()).unit.code == definition->unit.code) {
-            definition->authority = wide(proj_get_id_auth_name(same.get(), 0));
-            definition->code = codeOf(same.get());
+        const ProjObject match(found && proj_list_get_count(found.get()) > 0 ? proj_list_get(context, found.get(), 0) : nullptr);
+        if (match && firstAxis(match.get()).unit.code == definition->unit.code) {
+            definition->authority = asString(proj_get_id_auth_name(match.get(), 0));
+            definition->code = codeOf(match.get());
         }
     }
-    const VerticalDefinition* kept = keep(definitionTables().verticals, key, definition.get());
-    return kept == definition.get() ? definition.release() : kept;
+    const VerticalDefinition* entry = keep(definitionTables().verticals, key, definition.get());
+    return entry == definition.get() ? definition.release() : entry;
 }
 
 // In PROJ, ellipsoidal heights are the third axis of a geographic system; here they are a vertical system of their own.
 const VerticalDefinition* ellipsoidalHeights(const PJ* geographic) {
     PJ_CONTEXT* context = projContext();
-    const std::string old = textOf(geographic, PJ_WKT1_ESRI);  // has the short name of the datum: DATUM["D_WGS_1984"
-    const size_t start = old.find("DATUM[\"");
-    const size_t end = start == std::string::npos ? start : old.find('"', start + 7);
-    std::string name = end == std::string::npos ? "unknown" : old.substr(start + 7, end - start - 7);
+    const std::string wkt1 = textOf(geographic, PJ_WKT1_ESRI);  // has the short name of the datum: DATUM["D_WGS_1984"
+    const size_t start = wkt1.find("DATUM[\"");
+    const size_t end = start == std::string::npos ? start : wkt1.find('"', start + 7);
+    std::string name = end == std::string::npos ? "unknown" : wkt1.substr(start + 7, end - start - 7);
     if (name.starts_with("D_")) name.erase(0, 2);
     const PJ_TYPE type = PJ_TYPE_VERTICAL_CRS;
     const ProjList found(proj_create_from_name(context, "ESRI", name.c_str(), &type, 1, 0, 1, nullptr));
@@ -331,14 +331,14 @@ ReferenceDefinition defineReference(const PJ* crs, double shift) {
         return reference;
     }
     case PJ_TYPE_GEOGRAPHIC_3D_CRS: {
-        const ProjObject flat(proj_crs_demote_to_2D(context, nullptr, crs));
-        return flat ? ReferenceDefinition{defineSystem(flat.get()), ellipsoidalHeights(crs)} : ReferenceDefinition{};
+        const ProjObject crs2D(proj_crs_demote_to_2D(context, nullptr, crs));
+        return crs2D ? ReferenceDefinition{defineSystem(crs2D.get()), ellipsoidalHeights(crs)} : ReferenceDefinition{};
     }
     case PJ_TYPE_PROJECTED_CRS: {
         const ProjObject coordinates(proj_crs_get_coordinate_system(context, crs));
         if (coordinates && proj_cs_get_axis_count(context, coordinates.get()) == 3) {
-            const ProjObject flat(proj_crs_demote_to_2D(context, nullptr, crs));
-            return flat ? ReferenceDefinition{defineSystem(flat.get()), ellipsoidalHeights(crs)} : ReferenceDefinition{};
+            const ProjObject crs2D(proj_crs_demote_to_2D(context, nullptr, crs));
+            return crs2D ? ReferenceDefinition{defineSystem(crs2D.get()), ellipsoidalHeights(crs)} : ReferenceDefinition{};
         }
         return {defineSystem(crs)};
     }
@@ -358,15 +358,15 @@ ProjObject fromDatabase(int32_t code, bool vertical) {
     PJ_CONTEXT* context = projContext();
     const std::string number = std::to_string(code);
     const auto fits = [vertical](const PJ* object) { return object && (proj_get_type(object) == PJ_TYPE_VERTICAL_CRS) == vertical; };
-    const auto from = [&](const char* authority) {
+    const auto fromAuthority = [&](const char* authority) {
         return ProjObject(proj_create_from_database(context, authority, number.c_str(), PJ_CATEGORY_CRS, 0, nullptr));
     };
     for (const char* authority : {"EPSG", "ESRI"})
-        if (ProjObject found = from(authority); fits(found.get())) return found;
+        if (ProjObject found = fromAuthority(authority); fits(found.get())) return found;
     PROJ_STRING_LIST authorities = proj_get_authorities_from_database(context);
     ProjObject found;
     for (PROJ_STRING_LIST authority = authorities; authority && *authority && !found; ++authority) {
-        found = from(*authority);
+        found = fromAuthority(*authority);
         if (!fits(found.get())) found.reset();
     }
     proj_string_list_destroy(authorities);
@@ -413,26 +413,26 @@ bool SystemDefinition::sameAs(const SystemDefinition& other) const {
 ReferenceDefinition referenceFromCode(int32_t code) {
     if (code <= 0) return {};
     const std::string key = "code " + std::to_string(code);
-    if (const ReferenceDefinition known = find(definitionTables().references, key)) return known;
+    if (const ReferenceDefinition found = find(definitionTables().references, key)) return found;
     const ProjObject crs = fromDatabase(code, false);
     const ReferenceDefinition reference = crs ? defineReference(crs.get(), 0) : ReferenceDefinition{};
     return reference ? keep(definitionTables().references, key, reference) : reference;
 }
 
-ReferenceDefinition referenceFromText(const std::string& given) {
-    const size_t start = given.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
-    if (start == std::string::npos || given.size() > longestText) return {};
-    std::string text = given.substr(start);
-    text.erase(text.find_last_not_of(" \t\r\n") + 1);
-    if (const ReferenceDefinition known = find(definitionTables().references, text)) return known;
+ReferenceDefinition referenceFromText(const std::string& text) {
+    const size_t start = text.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
+    if (start == std::string::npos || text.size() > longestText) return {};
+    std::string spec = text.substr(start);
+    spec.erase(spec.find_last_not_of(" \t\r\n") + 1);
+    if (const ReferenceDefinition found = find(definitionTables().references, spec)) return found;
 
     // PROJ also accepts names of systems, and finds one for many strings that are not meant as such.
-    const bool parameters = text.starts_with("+") || text.starts_with("proj=") || text.starts_with("init=");
-    if (!parameters && text.find_first_of("[({:") == std::string::npos) return {};
-    const ProjObject crs(proj_create(projContext(), parameters && text.find("type=crs") == std::string::npos ? (text + " +type=crs").c_str()
-                                                                                                             : text.c_str()));
-    const ReferenceDefinition reference = crs ? defineReference(crs.get(), verticalShift(text)) : ReferenceDefinition{};
-    return reference ? keep(definitionTables().references, text, reference) : reference;
+    const bool parameters = spec.starts_with("+") || spec.starts_with("proj=") || spec.starts_with("init=");
+    if (!parameters && spec.find_first_of("[({:") == std::string::npos) return {};
+    const ProjObject crs(proj_create(projContext(), parameters && spec.find("type=crs") == std::string::npos ? (spec + " +type=crs").c_str()
+                                                                                                             : spec.c_str()));
+    const ReferenceDefinition reference = crs ? defineReference(crs.get(), verticalShift(spec)) : ReferenceDefinition{};
+    return reference ? keep(definitionTables().references, spec, reference) : reference;
 }
 
 const VerticalDefinition* verticalFromCode(int32_t code) {

@@ -244,10 +244,10 @@ TEST(SpatialReference, MapsShowAllThatTheyReach) {
     for (const auto& [map, area, left, right] : cases) {
         const auto box = makeEnvelope(area.xmin, area.ymin, area.xmax, area.ymax, fromCode(4326).get());
         ASSERT_EQ(box->Project(fromText(map).get()), S_OK);
-        WKSEnvelope shown;
-        box->QueryWKSEnvelope(&shown);
-        EXPECT_NEAR(shown.xmin, left, 2) << String(map).ToUtf8();
-        EXPECT_NEAR(shown.xmax, right, 2) << String(map).ToUtf8();
+        WKSEnvelope coordinates;
+        box->QueryWKSEnvelope(&coordinates);
+        EXPECT_NEAR(coordinates.xmin, left, 2) << String(map).ToUtf8();
+        EXPECT_NEAR(coordinates.xmax, right, 2) << String(map).ToUtf8();
     }
 }
 

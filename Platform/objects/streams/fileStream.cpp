@@ -18,12 +18,12 @@ class FileStream final : public ComObject<FileStream, IFileStream, IStream, IFil
 public:
     HRESULT Open(BSTR path, int32_t mode) override {
         if (!path || mode < 1 || mode > 2) return E_INVALIDARG;
-        auto opened = std::make_unique<File>(path);
+        auto newFile = std::make_unique<File>(path);
         errno = 0;
-        if (!opened->Open(mode == 1, 1, 0, 0, 0)) return errno == ENOENT || errno == ENOTDIR ? STG_E_FILENOTFOUND : STG_E_ACCESSDENIED;
-        file = std::move(opened);
+        if (!newFile->Open(mode == 1, 1, 0, 0, 0)) return errno == ENOENT || errno == ENOTDIR ? STG_E_FILENOTFOUND : STG_E_ACCESSDENIED;
+        file = std::move(newFile);
         size = file->GetLength64();
-        position = filePosition = reserved = 0;
+        position = filePosition = reservedSize = 0;
         return S_OK;
     }
 
@@ -35,7 +35,7 @@ public:
         if (!buffer && count) return E_POINTER;
         const int64_t available = std::min<int64_t>(count, std::max<int64_t>(size - position, 0));
         for (int64_t done = 0; done < available;) {
-            if (!move()) return E_FAIL;
+            if (!seekToPosition()) return E_FAIL;
             const int32_t part = file->Read(static_cast<uint8_t*>(buffer) + done, int32_t(std::min<int64_t>(available - done, 1 << 30)));
             if (part <= 0) return E_FAIL;  // shorter than it was, or unreadable
             done += part;
@@ -51,15 +51,15 @@ public:
         if (!count) return S_OK;
         if (!buffer) return E_POINTER;
         const int64_t end = position + count;
-        if (end > reserved) {
+        if (end > reservedSize) {
             errno = 0;
-            const int64_t wanted = (end / ReserveStep + 1) * ReserveStep;
-            if (file->Reserve(wanted)) reserved = wanted;
-            else if (file->Reserve(end)) reserved = end;
+            const int64_t roundedEnd = (end / ReserveStep + 1) * ReserveStep;
+            if (file->Reserve(roundedEnd)) reservedSize = roundedEnd;
+            else if (file->Reserve(end)) reservedSize = end;
             else return writeFailure();
         }
         for (uint32_t done = 0; done < count;) {
-            if (!move()) return writeFailure();
+            if (!seekToPosition()) return writeFailure();
             const int32_t part = file->Write(static_cast<const uint8_t*>(buffer) + done,
                                              int32_t(std::min<uint32_t>(count - done, 1 << 30)));
             if (part <= 0) return writeFailure();
@@ -72,24 +72,24 @@ public:
     }
 
     // Only stores the position: querying the position or the length does not discard the buffer.
-    HRESULT Seek(int64_t distance, uint32_t origin, uint64_t* reached) override {
+    HRESULT Seek(int64_t distance, uint32_t origin, uint64_t* newPosition) override {
         if (!file) return E_UNEXPECTED;
         const int64_t start = origin == 0 ? 0 : origin == 1 ? position : size;
         if (origin > 2 || distance < -start || distance > INT64_MAX - start) return E_INVALIDARG;
         position = start + distance;
-        if (reached) *reached = uint64_t(position);
+        if (newPosition) *newPosition = uint64_t(position);
         return S_OK;
     }
 
 private:
-    bool move() {
+    bool seekToPosition() {
         if (position != filePosition && !file->Seek64(position, 0)) return false;
         filePosition = position;
         return true;
     }
 
     std::unique_ptr<File> file;
-    int64_t size = 0, position = 0, filePosition = 0, reserved = 0;
+    int64_t size = 0, position = 0, filePosition = 0, reservedSize = 0;
 };
 
 const RegisterClass<FileStream> registration{CLSID_FileStream, L"FileStream"};

@@ -38,11 +38,11 @@ public:
         return S_OK;
     }
 
-    HRESULT Seek(int64_t move, uint32_t origin, uint64_t* reached) override {
+    HRESULT Seek(int64_t move, uint32_t origin, uint64_t* newPosition) override {
         const int64_t start = origin == 0 ? 0 : origin == 1 ? int64_t(position) : int64_t(size);
         if (origin > 2 || move < -start || move > INT64_MAX - start) return E_INVALIDARG;
         position = uint64_t(start + move);
-        if (reached) *reached = position;
+        if (newPosition) *newPosition = position;
         return S_OK;
     }
 
@@ -118,9 +118,9 @@ public:
 
     HRESULT Clone(IClone** copy) override {
         RETURN_IF_FAILED(answer(nullptr, copy));
-        ComPtr<MemoryBlobStream> other = makeObject<MemoryBlobStream>();
-        RETURN_IF_FAILED(other->ImportMemory(data, int32_t(size)));
-        *copy = other.detach();
+        ComPtr<MemoryBlobStream> newBlob = makeObject<MemoryBlobStream>();
+        RETURN_IF_FAILED(newBlob->ImportMemory(data, int32_t(size)));
+        *copy = newBlob.detach();
         return S_OK;
     }
     HRESULT Assign(IClone* source) override {
@@ -134,13 +134,13 @@ public:
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override { return answer(sameObject(other, this), identical); }
 
 private:
-    HRESULT reserve(uint64_t wanted) {
-        if (wanted <= capacity) return S_OK;
-        const uint64_t larger = std::min<uint64_t>(std::max<uint64_t>({wanted, capacity + capacity / 2, 256}), INT32_MAX);
-        void* block = std::realloc(data, larger);
+    HRESULT reserve(uint64_t requiredSize) {
+        if (requiredSize <= capacity) return S_OK;
+        const uint64_t newCapacity = std::min<uint64_t>(std::max<uint64_t>({requiredSize, capacity + capacity / 2, 256}), INT32_MAX);
+        void* block = std::realloc(data, newCapacity);
         if (!block) return E_OUTOFMEMORY;
         data = static_cast<uint8_t*>(block);
-        capacity = larger;
+        capacity = newCapacity;
         return S_OK;
     }
 

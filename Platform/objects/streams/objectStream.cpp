@@ -41,15 +41,15 @@ public:
 
     HRESULT get_File(BSTR* path) override { return file ? file->get_File(path) : E_UNEXPECTED; }
 
-    HRESULT putref_Stream(IStream* below) override {
-        stream = below;
-        memory = query<IMemoryBlobStream>(below);
-        file = query<IFileOfStream>(below);
+    HRESULT putref_Stream(IStream* underlyingStream) override {
+        stream = underlyingStream;
+        memory = query<IMemoryBlobStream>(underlyingStream);
+        file = query<IFileOfStream>(underlyingStream);
         return S_OK;
     }
-    HRESULT get_DocumentVersion(norvVeltisVersion* answer) override {
-        if (!answer) return E_POINTER;
-        *answer = version;
+    HRESULT get_DocumentVersion(norvVeltisVersion* result) override {
+        if (!result) return E_POINTER;
+        *result = version;
         return stream ? S_OK : E_UNEXPECTED;
     }
     HRESULT put_DocumentVersion(norvVeltisVersion value) override {
@@ -74,8 +74,8 @@ private:
 
     // Objects of the current outermost call. Holding references ensures that no other object is created at the same address meanwhile.
     std::unordered_map<IUnknown*, uint32_t> numbers;
-    std::vector<ComPtr<IUnknown>> saved, loaded;
-    int saving = 0, loading = 0;
+    std::vector<ComPtr<IUnknown>> savedObjects, loadedObjects;
+    int saveDepth = 0, loadDepth = 0;
 };
 
 HRESULT ObjectStream::save(IUnknown* object, BOOL clearDirty) {
@@ -83,18 +83,18 @@ HRESULT ObjectStream::save(IUnknown* object, BOOL clearDirty) {
     if (!object) return HxStreamWrite(self(), NullObject);
     try {
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
-        const auto [entry, isNew] = numbers.try_emplace(identity.get(), uint32_t(saved.size()));
+        const auto [entry, isNew] = numbers.try_emplace(identity.get(), uint32_t(savedObjects.size()));
         if (!isNew) {
             RETURN_IF_FAILED(HxStreamWrite(self(), KnownObject));
             return HxStreamWrite(self(), entry->second);
         }
-        saved.push_back(identity);
+        savedObjects.push_back(identity);
         HRESULT hr = E_FAIL;
         {
-            const Nested level(saving);
+            const Nested level(saveDepth);
             if (nesting <= DeepestNesting) hr = saveNew(identity.get(), clearDirty);
         }
-        if (saving == 0) { numbers.clear(); saved.clear(); }
+        if (saveDepth == 0) { numbers.clear(); savedObjects.clear(); }
         return hr;
     } catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
 }
@@ -107,15 +107,15 @@ HRESULT ObjectStream::saveNew(IUnknown* object, BOOL clearDirty) {
         RETURN_IF_FAILED(HxStreamWrite(self(), clsid));
         return persistent->Save(self(), clearDirty);
     }
-    const auto described = query<IPersistClass>(object);
-    if (!described) return E_NOINTERFACE;
+    const auto persistClass = query<IPersistClass>(object);
+    if (!persistClass) return E_NOINTERFACE;
     ComPtr<IUnknown> identifier;
-    RETURN_IF_FAILED(described->get_ClassIdentifier(&identifier));
+    RETURN_IF_FAILED(persistClass->get_ClassIdentifier(&identifier));
     const auto uid = query<IUID>(identifier);
     if (!uid) return E_NOINTERFACE;
     RETURN_IF_FAILED(uid->GetGuid(&clsid, 0));
     ComPtr<IPropertySet> state;
-    RETURN_IF_FAILED(described->get_State(&state));
+    RETURN_IF_FAILED(persistClass->get_State(&state));
     RETURN_IF_FAILED(HxStreamWrite(self(), NewObject));
     RETURN_IF_FAILED(HxStreamWrite(self(), clsid));
     return save(state.get(), clearDirty);
@@ -132,19 +132,19 @@ HRESULT ObjectStream::LoadObject(const GUID& iid, void** object) {
     if (mark == KnownObject) {
         uint32_t number = 0;
         RETURN_IF_FAILED(HxStreamRead(self(), number));
-        if (number >= loaded.size()) return E_FAIL;
-        result = loaded[number];
+        if (number >= loadedObjects.size()) return E_FAIL;
+        result = loadedObjects[number];
     }
     else if (mark != NewObject) return E_FAIL;
     else {
         HRESULT hr = E_FAIL;
         {
-            const Nested level(loading);
+            const Nested level(loadDepth);
             try {
                 if (nesting <= DeepestNesting) hr = loadNew(result);
             } catch (const std::bad_alloc&) { hr = E_OUTOFMEMORY; }
         }
-        if (loading == 0) loaded.clear();
+        if (loadDepth == 0) loadedObjects.clear();
         RETURN_IF_FAILED(hr);
     }
     return result->QueryInterface(iid, object);
@@ -154,23 +154,23 @@ HRESULT ObjectStream::loadNew(ComPtr<IUnknown>& object) {
     GUID clsid{};
     RETURN_IF_FAILED(HxStreamRead(self(), clsid));
     RETURN_IF_FAILED(HxCreateInstance(clsid, object));
-    loaded.push_back(object);  // before its record, which may refer back to it
+    loadedObjects.push_back(object);  // before its record, which may refer back to it
     if (const auto persistent = query<IPersistStream>(object)) return persistent->Load(self());
-    const auto described = query<IPersistClass>(object);
-    if (!described) return E_NOINTERFACE;
+    const auto persistClass = query<IPersistClass>(object);
+    if (!persistClass) return E_NOINTERFACE;
     ComPtr<IPropertySet> state;
     RETURN_IF_FAILED(::LoadObject(self(), state));
-    return described->put_State(state.get());
+    return persistClass->put_State(state.get());
 }
 
 const RegisterClass<ObjectStream> registration{CLSID_ObjectStream, L"ObjectStream"};
 
 // The stream itself if it is an object stream, otherwise a temporary one over it.
 ComPtr<IObjectStream> asObjectStream(IStream* stream) {
-    if (auto own = query<IObjectStream>(stream)) return own;
-    const ComPtr<ObjectStream> over = makeObject<ObjectStream>();
-    over->putref_Stream(stream);
-    return over;
+    if (auto objectStream = query<IObjectStream>(stream)) return objectStream;
+    const ComPtr<ObjectStream> wrapper = makeObject<ObjectStream>();
+    wrapper->putref_Stream(stream);
+    return wrapper;
 }
 
 }
@@ -178,7 +178,7 @@ ComPtr<IObjectStream> asObjectStream(IStream* stream) {
 HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty) {
     if (!stream) return E_INVALIDARG;
     const ComPtr<IObjectStream> target = asObjectStream(stream);
-    if (auto* own = dynamic_cast<ObjectStream*>(target.get())) return own->save(object, clearDirty);
+    if (auto* streamImpl = dynamic_cast<ObjectStream*>(target.get())) return streamImpl->save(object, clearDirty);
     return target->SaveObject(object);
 }
 

@@ -66,10 +66,10 @@ public:
         return S_OK;
     }
     HRESULT Compress(const uint8_t* source, int32_t size, uint8_t* target, int32_t* targetSize) override {
-        return run(source, size, target, targetSize, [](auto... all) { return compress(all...); });
+        return run(source, size, target, targetSize, [](auto... arguments) { return compress(arguments...); });
     }
     HRESULT Uncompress(const uint8_t* source, int32_t size, uint8_t* target, int32_t* targetSize) override {
-        return run(source, size, target, targetSize, [](auto... all) { return uncompress(all...); });
+        return run(source, size, target, targetSize, [](auto... arguments) { return uncompress(arguments...); });
     }
 
 private:

@@ -102,7 +102,7 @@ HRESULT takeBytes(const VARIANT& value, Cell& cell) {
 }
 
 // The whole content, whatever the position, which is restored.
-HRESULT wholeStream(IStream* stream, std::string& bytes) {
+HRESULT readStream(IStream* stream, std::string& bytes) {
     uint64_t position = 0, size = 0;
     RETURN_IF_FAILED(stream->Seek(0, 1, &position));
     RETURN_IF_FAILED(stream->Seek(0, 2, &size));
@@ -117,9 +117,9 @@ HRESULT wholeStream(IStream* stream, std::string& bytes) {
 HRESULT returnBlob(const Cell& cell, VARIANT* value) {
     ComPtr<IMemoryBlobStream> blob;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob));
-    std::string read;
-    if (cell.stream) RETURN_IF_FAILED(wholeStream(query<IStream>(cell.stream).get(), read));
-    const std::string& bytes = cell.stream ? read : cell.bytes;
+    std::string streamBytes;
+    if (cell.stream) RETURN_IF_FAILED(readStream(query<IStream>(cell.stream).get(), streamBytes));
+    const std::string& bytes = cell.stream ? streamBytes : cell.bytes;
     RETURN_IF_FAILED(blob->ImportMemory(bytes.data(), int32_t(bytes.size())));
     value->vt = VT_UNKNOWN;
     value->punkVal = blob.detach();
@@ -135,8 +135,8 @@ HRESULT returnObject(ComPtr<IUnknown> object, VARIANT* value) {  // damaged byte
 // Whether both are the same shape, in any of its stored forms, or both have none.
 bool isShapeOf(const Cell& cell, const VARIANT& value, int32_t srid) {
     const auto shape = query<IGeometry>(value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH ? value.punkVal : nullptr);
-    const auto own = cell.kind == Cell::Blob ? unpackShape(cell.bytes, nullptr) : ComPtr<IGeometry>();
-    return shape && own ? packShape(shape.get(), srid) == packShape(own.get(), srid) : !shape && !own;
+    const auto cellShape = cell.kind == Cell::Blob ? unpackShape(cell.bytes, nullptr) : ComPtr<IGeometry>();
+    return shape && cellShape ? packShape(shape.get(), srid) == packShape(cellShape.get(), srid) : !shape && !cellShape;
 }
 
 ComPtr<ISpatialReference> referenceOf(const FieldInfo& shapes) {
@@ -145,28 +145,28 @@ ComPtr<ISpatialReference> referenceOf(const FieldInfo& shapes) {
     return reference;
 }
 
-bool isOneMap(ISpatialReference* from, ISpatialReference* to) {  // or one is unknown
-    Projection way;
-    return Projection::find(from, to, nullptr, false, way) == S_OK && way.isIdentity();
+bool isSameReference(ISpatialReference* from, ISpatialReference* to) {  // or one is unknown
+    Projection projection;
+    return Projection::find(from, to, nullptr, false, projection) == S_OK && projection.isIdentity();
 }
 
 // In the spatial reference of the table's shapes; empty if nothing of the shape can be projected.
-std::string packOnMap(const ComPtr<IGeometry>& shape, const FieldInfo& field, int32_t srid) {
+std::string packProjected(const ComPtr<IGeometry>& shape, const FieldInfo& field, int32_t srid) {
     const ComPtr<ISpatialReference> to = referenceOf(field);
     ComPtr<ISpatialReference> from;
     VARIANT_BOOL isEmpty = VARIANT_FALSE;
     shape->get_SpatialReference(&from);
     shape->get_IsEmpty(&isEmpty);
-    if (isEmpty || isOneMap(from.get(), to.get())) return packShape(shape.get(), srid);
-    const auto moved = copyOf(shape);
-    const bool arrives = moved->Project(to.get()) == S_OK && moved->get_IsEmpty(&isEmpty) == S_OK && !isEmpty;
-    return arrives ? packShape(moved.get(), srid) : std::string();
+    if (isEmpty || isSameReference(from.get(), to.get())) return packShape(shape.get(), srid);
+    const auto copy = copyOf(shape);
+    const bool isProjected = copy->Project(to.get()) == S_OK && copy->get_IsEmpty(&isEmpty) == S_OK && !isEmpty;
+    return isProjected ? packShape(copy.get(), srid) : std::string();
 }
 
 }
 
 bool haveSameCells(const FieldInfo& a, const FieldInfo& b) {
-    return a.type == b.type && isOneMap(referenceOf(a).get(), referenceOf(b).get());
+    return a.type == b.type && isSameReference(referenceOf(a).get(), referenceOf(b).get());
 }
 
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell) {
@@ -199,8 +199,8 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             std::string text = utf8(isText ? value.bstrVal : converted.bstrVal);
             if (!isText) VariantClear(&converted);
             if (schema.fixedWidth) {
-                std::string stored;
-                if (!toEncoding(text, schema.encoding, stored) || int32_t(stored.size()) > field.length) return TABLE_E_VALUE_REFUSED;
+                std::string bytes;
+                if (!toEncoding(text, schema.encoding, bytes) || int32_t(bytes.size()) > field.length) return TABLE_E_VALUE_REFUSED;
             }
             cell.kind = Cell::Text;
             cell.bytes.swap(text);
@@ -218,7 +218,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             return S_OK;  // the table assigns it, but copying a row sets all its values
         case norvFieldGeometry: {
             auto shape = query<IGeometry>(isObject ? value.punkVal : nullptr);
-            std::string bytes = shape ? packOnMap(shape, field, schema.srid) : std::string();
+            std::string bytes = shape ? packProjected(shape, field, schema.srid) : std::string();
             if (bytes.empty()) return TABLE_E_VALUE_REFUSED;
             cell.kind = Cell::Blob;
             cell.bytes.swap(bytes);
@@ -314,7 +314,7 @@ int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell) {
                 return sqlite3_bind_blob(statement, parameter, data ? data : "", size, SQLITE_STATIC);
             }
             std::string bytes;
-            if (FAILED(wholeStream(query<IStream>(cell.stream).get(), bytes))) return SQLITE_IOERR;
+            if (FAILED(readStream(query<IStream>(cell.stream).get(), bytes))) return SQLITE_IOERR;
             return sqlite3_bind_blob(statement, parameter, bytes.data(), int(bytes.size()), SQLITE_TRANSIENT);
         }
         default: return sqlite3_bind_null(statement, parameter);

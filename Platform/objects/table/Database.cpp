@@ -101,11 +101,11 @@ HRESULT Database::prepare(const std::string& sql, Statement& result) {
 }
 
 void Database::releaseStatement(sqlite3_stmt* statement, std::string sql) {
-    constexpr size_t most = 64;
+    constexpr size_t maxIdle = 64;
     const std::lock_guard guard(mutex);
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
-    if (idle.size() >= most) finalizeStatements();
+    if (idle.size() >= maxIdle) finalizeStatements();
     bool isKept = false;
     guarded([&] { isKept = idle.emplace(std::move(sql), statement).second; });  // called by a destructor
     if (!isKept) sqlite3_finalize(statement);
@@ -161,9 +161,9 @@ HRESULT Database::keepWritersOut(bool isPatient) {
 HRESULT Database::begin(bool isPatient) {
     RETURN_IF_FAILED(expectFile());
     if (!writable) {
-        const HRESULT prepared = prepareForWriting();
-        RETURN_IF_FAILED(prepared);
-        writable = prepared == S_OK;
+        const HRESULT status = prepareForWriting();
+        RETURN_IF_FAILED(status);
+        writable = status == S_OK;
     }
     objectIds.clear();
     RETURN_IF_FAILED(keepWritersOut(isPatient));
@@ -209,8 +209,8 @@ void Database::rollBack() {
 }
 
 HRESULT Database::startTransaction() {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     if (callerTransaction || writer) return E_FAIL;
     RETURN_IF_FAILED(lateFailure());
     RETURN_IF_FAILED(broken);
@@ -221,15 +221,15 @@ HRESULT Database::startTransaction() {
 }
 
 HRESULT Database::commitTransaction() {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     if (writer) return E_FAIL;
     return std::exchange(callerTransaction, false) ? commit() : S_FALSE;
 }
 
 HRESULT Database::abortTransaction() {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     if (writer) return E_FAIL;
     if (!std::exchange(callerTransaction, false)) return S_FALSE;
     rollBack();
@@ -259,11 +259,11 @@ HRESULT Database::beforeDeletion(const TableSchema& table) {
     if (ids.next == 0) RETURN_IF_FAILED(findNextId(table, ids.next));
     ids.follows = false;
     if (ids.noted == ids.next - 1) return S_OK;
-    Statement note;
-    RETURN_IF_FAILED(prepare("INSERT OR REPLACE INTO norv_ids(table_name, last_id) VALUES (?1, ?2)", note));
-    bindText(note, 1, table.name.ToUtf8());
-    sqlite3_bind_int64(note, 2, ids.next - 1);
-    RETURN_IF_FAILED(run(note));
+    Statement statement;
+    RETURN_IF_FAILED(prepare("INSERT OR REPLACE INTO norv_ids(table_name, last_id) VALUES (?1, ?2)", statement));
+    bindText(statement, 1, table.name.ToUtf8());
+    sqlite3_bind_int64(statement, 2, ids.next - 1);
+    RETURN_IF_FAILED(run(statement));
     ids.noted = ids.next - 1;
     return S_OK;
 }
@@ -280,22 +280,22 @@ HRESULT Database::nextObjectId(const TableSchema& table, int64_t& id, bool& isNe
 }
 
 HRESULT Database::findNextId(const TableSchema& table, int64_t& id) {
-    Statement ask;
+    Statement statement;
     RETURN_IF_FAILED(prepare("SELECT 1 + max(ifnull((SELECT max(_rowid_) FROM " + table.source
                                  + "), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = ?1), 0))",
-                             ask));
-    bindText(ask, 1, table.name.ToUtf8());
-    const int code = sqlite3_step(ask);
+                             statement));
+    bindText(statement, 1, table.name.ToUtf8());
+    const int code = sqlite3_step(statement);
     if (code != SQLITE_ROW) return failure(code);
-    id = sqlite3_column_int64(ask, 0);
+    id = sqlite3_column_int64(statement, 0);
     return S_OK;
 }
 
 HRESULT Change::begin(bool isPatient) {
     RETURN_IF_FAILED(database.broken);
-    const bool own = sqlite3_get_autocommit(database.handle);
-    RETURN_IF_FAILED(own ? database.begin(isPatient) : database.run("SAVEPOINT change"));
-    state = own ? Own : Nested;
+    const bool isOutermost = sqlite3_get_autocommit(database.handle);
+    RETURN_IF_FAILED(isOutermost ? database.begin(isPatient) : database.run("SAVEPOINT change"));
+    state = isOutermost ? Own : Nested;
     madeBefore = database.made.size();
     return S_OK;
 }

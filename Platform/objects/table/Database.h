@@ -143,7 +143,7 @@ private:
     HRESULT checkDiskSpace();
     void truncateLog();
     void rollBack();
-    void releaseCreatedTables(size_t kept);
+    void releaseCreatedTables(size_t keptCount);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
     sqlite3* handle = nullptr;
@@ -182,7 +182,7 @@ private:
 // the last committed state. apart: prefers a separate connection, unless a transaction is open, whose changes must be visible.
 class ReadAccess {
 public:
-    explicit ReadAccess(Database& database, bool apart = false);
+    explicit ReadAccess(Database& database, bool preferSeparate = false);
     ~ReadAccess();
     ReadAccess(const ReadAccess&) = delete;
     Database& operator*() const { return *shown; }

@@ -24,15 +24,15 @@ Database* snapshotOf(const Database& database) {
 
 }
 
-ReadAccess::ReadAccess(Database& database, bool apart) : database(database), shown(snapshotOf(database)) {
-    const auto isShut = [&] {
+ReadAccess::ReadAccess(Database& database, bool preferSeparate) : database(database), shown(snapshotOf(database)) {
+    const auto hasOtherWriter = [&] {
         const uintptr_t writer = database.currentWriter();
         return writer && writer != ScopedPrincipal::Current();
     };
-    if (!shown && (isShut() || (apart && !database.hasOpenChange()))) lent = database.acquireReader();
+    if (!shown && (hasOtherWriter() || (preferSeparate && !database.hasOpenChange()))) lent = database.acquireReader();
     if (!shown && !lent) {
         lock = std::unique_lock(database.mutex);
-        if (!isShut() || !(lent = database.acquireReader())) {
+        if (!hasOtherWriter() || !(lent = database.acquireReader())) {
             shown = &database;
             return;
         }
@@ -49,19 +49,19 @@ ReadAccess::~ReadAccess() {
 WriteAccess::WriteAccess(Database& database, bool isPatient) : lock(database.mutex, std::defer_lock) {
     using Clock = std::chrono::steady_clock;
     const uintptr_t self = ScopedPrincipal::Current();
-    const auto isShut = [&] {
+    const auto hasOtherWriter = [&] {
         const uintptr_t writer = database.writer;
         return writer && writer != self;
     };
     const auto end = Clock::now() + std::chrono::milliseconds(Database::shortTimeout);
     if (isPatient) lock.lock();
-    else while (isShut() || !lock.try_lock()) {  // a thread that takes part in a change holds the mutex for long
+    else while (hasOtherWriter() || !lock.try_lock()) {  // a thread that takes part in a change holds the mutex for long
         if (Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     uint64_t steps = database.steps;
     auto lastStep = Clock::now();
-    while (isShut()) {  // never while this thread holds the mutex already: nobody could have begun a change then
+    while (hasOtherWriter()) {  // never while this thread holds the mutex already: nobody could have begun a change then
         if (!isPatient && Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
         database.turn.wait_for(lock, std::chrono::milliseconds(100));
         if (YorbThreading::IsCanceled()) { result = RASTER_E_CANCELLED; return; }
@@ -94,21 +94,21 @@ void Database::leaveChange() {
 
 void Database::recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
     const std::lock_guard guard(mutex);
-    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const CreatedTable& one) {
-        return sqlite3_stricmp(one.name.c_str(), table.c_str()) == 0;
+    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const CreatedTable& item) {
+        return sqlite3_stricmp(item.name.c_str(), table.c_str()) == 0;
     });
     if (last != made.rend()) last->uses.push_back(use);
 }
 
-void Database::releaseCreatedTables(size_t kept) {
-    for (; made.size() > kept; made.pop_back())
+void Database::releaseCreatedTables(size_t keptCount) {
+    for (; made.size() > keptCount; made.pop_back())
         for (const auto& user : made.back().uses)
             if (const auto use = user.lock()) use->unlock();
 }
 
 HRESULT Database::contentVersion(int64_t& version) {
     version = 0;
-    const std::lock_guard alone(watcherMutex);
+    const std::lock_guard watcherLock(watcherMutex);
     if (!watcher && !(watcher = acquireReader())) return S_OK;
     const std::lock_guard guard(watcher->mutex);
     RETURN_IF_FAILED(watcher->queryNumber("PRAGMA data_version", version));
@@ -117,19 +117,19 @@ HRESULT Database::contentVersion(int64_t& version) {
 }
 
 void Database::closeWatcher() {
-    const std::lock_guard alone(watcherMutex);
+    const std::lock_guard watcherLock(watcherMutex);
     watcher.reset();
 }
 
 // Disk space. What a transaction writes is in SQLite's write-ahead log until it ends, and is then copied into the file. The log is only
 // truncated once all that was committed in it is in the file, which is no longer possible on a full disk.
 
-static constexpr size_t much = 4 << 20;  // bytes. Smaller transactions are not worth a check of the disk
+static constexpr size_t largeChange = 4 << 20;  // bytes. Smaller transactions are not worth a check of the disk
 
 void Database::countInsertedBytes(size_t bytes) {
-    const bool wasMuch = brought >= much;
+    const bool wasLarge = brought >= largeChange;
     brought += bytes;
-    if (wasMuch || brought < much) return;
+    if (wasLarge || brought < largeChange) return;
     guarded([&] {  // so far SQLite holds the transaction in memory
         if (const auto reader = acquireReader()) {
             reader->run("PRAGMA wal_checkpoint(PASSIVE)");
@@ -140,21 +140,21 @@ void Database::countInsertedBytes(size_t bytes) {
 
 HRESULT Database::checkDiskSpace() {
     const char* const file = sqlite3_db_filename(handle, nullptr);
-    if (brought < much || !file || !*file) return S_OK;
+    if (brought < largeChange || !file || !*file) return S_OK;
     if (const int code = sqlite3_db_cacheflush(handle); code != SQLITE_OK && (code & 0xFF) != SQLITE_BUSY) return failure(code);
     int64_t pages = 0, pageBytes = 0;
-    std::error_code unknown;
+    std::error_code error;
     struct statvfs disk;
     RETURN_IF_FAILED(queryNumber("PRAGMA page_count", pages));
     RETURN_IF_FAILED(queryNumber("PRAGMA page_size", pageBytes));
-    const auto size = int64_t(std::filesystem::file_size(file, unknown));
-    if (unknown || statvfs(file, &disk) != 0 || disk.f_blocks == 0) return S_OK;
+    const auto size = int64_t(std::filesystem::file_size(file, error));
+    if (error || statvfs(file, &disk) != 0 || disk.f_blocks == 0) return S_OK;
     const bool fits = pages * pageBytes - size <= int64_t(disk.f_bavail) * int64_t(disk.f_frsize);
     return fits ? S_OK : reportFailure(STG_E_MEDIUMFULL, L"There is not enough disk space for the change.");
 }
 
 void Database::truncateLog() {  // unless somebody is still reading from the log
-    if (std::exchange(brought, 0) < much) return;
+    if (std::exchange(brought, 0) < largeChange) return;
     sqlite3_busy_timeout(handle, busyTimeout / 5);
     sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
     sqlite3_busy_timeout(handle, busyTimeout);
@@ -166,14 +166,14 @@ Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     if (writer ? writer == ScopedPrincipal::Current() : database->hasOpenChange()) return;
     reader = database->acquireReader();
     if (!reader) return;
-    int64_t tables, before, after;
-    if (FAILED(database->contentVersion(before))) before = 0;
-    const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", tables));
-    if (!begun) return;
+    int64_t tables, versionBefore, versionAfter;
+    if (FAILED(database->contentVersion(versionBefore))) versionBefore = 0;
+    const bool hasBegun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", tables));
+    if (!hasBegun) return;
     snapshots.emplace_back(database.get(), reader.get());
     // An exception from here would leave the thread with a destroyed reader.
-    const HRESULT asked = guarded([&] { return database->contentVersion(after); });
-    if (SUCCEEDED(asked) && after == before) number = after;  // nothing was committed meanwhile
+    const HRESULT status = guarded([&] { return database->contentVersion(versionAfter); });
+    if (SUCCEEDED(status) && versionAfter == versionBefore) number = versionAfter;  // nothing was committed meanwhile
 }
 
 Snapshot::~Snapshot() {

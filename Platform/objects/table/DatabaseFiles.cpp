@@ -17,15 +17,15 @@ const sqlite3_vfs& systemFiles() {
 // A journal may end with the super-journal's name, the length of that name, a checksum, and the eight bytes with which each journal begins.
 // A length of 0 means that there is no name.
 void eraseForeignJournalName(sqlite3_file* journal) {
-    constexpr char magic[] = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7", nothing[4] = {};
-    constexpr int given = 12;  // names given by SQLite end in "-mj" and nine hexadecimal digits
-    char end[given + 16];
+    constexpr char magic[] = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7", zeroLength[4] = {};
+    constexpr int nameSize = 12;  // names given by SQLite end in "-mj" and nine hexadecimal digits
+    char end[nameSize + 16];
     sqlite3_int64 size = 0;
     const sqlite3_io_methods& file = *journal->pMethods;
     if (file.xFileSize(journal, &size) != SQLITE_OK || size < int(sizeof end)) return;
-    if (file.xRead(journal, end, sizeof end, size - int(sizeof end)) != SQLITE_OK || memcmp(end + given + 8, magic, 8) != 0) return;
-    const bool isGiven = memcmp(end, "-mj", 3) == 0 && std::all_of(end + 3, end + given, [](uint8_t digit) { return isxdigit(digit); });
-    if (!isGiven) file.xWrite(journal, nothing, sizeof nothing, size - 16);
+    if (file.xRead(journal, end, sizeof end, size - int(sizeof end)) != SQLITE_OK || memcmp(end + nameSize + 8, magic, 8) != 0) return;
+    const bool isSqlite = memcmp(end, "-mj", 3) == 0 && std::all_of(end + 3, end + nameSize, [](uint8_t digit) { return isxdigit(digit); });
+    if (!isSqlite) file.xWrite(journal, zeroLength, sizeof zeroLength, size - 16);
 }
 
 int openFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* granted) {
@@ -38,11 +38,11 @@ int openFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags
 
 const char* databaseFiles() {
     static sqlite3_vfs* const files = [] {
-        auto* careful = new sqlite3_vfs(systemFiles());
-        careful->zName = "norv";
-        careful->xOpen = openFile;
-        sqlite3_vfs_register(careful, 0);
-        return careful;
+        auto* vfs = new sqlite3_vfs(systemFiles());
+        vfs->zName = "norv";
+        vfs->xOpen = openFile;
+        sqlite3_vfs_register(vfs, 0);
+        return vfs;
     }();
     return files->zName;
 }

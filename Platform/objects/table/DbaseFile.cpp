@@ -28,8 +28,8 @@ struct OpenFiles {
     std::map<std::string, std::weak_ptr<DbaseFile>> byPath;
 };
 OpenFiles& openFiles() {
-    static auto* all = new OpenFiles;
-    return *all;
+    static auto* instance = new OpenFiles;
+    return *instance;
 }
 
 HRESULT failed(const std::string& path) {
@@ -41,7 +41,7 @@ HRESULT failed(const std::string& path) {
     return reportFailure(code, String816("\"" + path + "\": " + strerror(errno)));
 }
 
-bool writeWhole(int descriptor, const void* data, size_t size, int64_t position) {
+bool writeAll(int descriptor, const void* data, size_t size, int64_t position) {
     const auto* bytes = static_cast<const char*>(data);
     while (size > 0) {
         const ssize_t done = pwrite(descriptor, bytes, size, position);
@@ -51,7 +51,7 @@ bool writeWhole(int descriptor, const void* data, size_t size, int64_t position)
     }
     return true;
 }
-size_t readWhole(int descriptor, void* data, size_t size, int64_t position) {
+size_t readAll(int descriptor, void* data, size_t size, int64_t position) {
     size_t read = 0;
     while (read < size) {
         const ssize_t done = pread(descriptor, static_cast<char*>(data) + read, size - read, position + int64_t(read));
@@ -97,9 +97,9 @@ std::string encodingOf(const std::string& path) {
 
 // A name has at most ten bytes, and ends with a complete character. Empty if the encoding lacks a character.
 std::string columnName(String name, const std::string& encoding) {
-    std::string coded;
-    while (toEncoding(name.ToUtf8(), encoding, coded))
-        if (coded.size() <= 10) return coded;
+    std::string encodedName;
+    while (toEncoding(name.ToUtf8(), encoding, encodedName))
+        if (encodedName.size() <= 10) return encodedName;
         else name = name.Left(name.Length() - 1);
     return {};
 }
@@ -176,7 +176,7 @@ HRESULT DbaseFile::create(const std::string& path, const FieldInfos& fields) {
     if (header.empty()) return E_INVALIDARG;
     const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0) return failed(path);
-    const bool done = writeWhole(descriptor, header.data(), header.size(), 0) && writeWhole(descriptor, "\x1A", 1, int64_t(header.size()));
+    const bool done = writeAll(descriptor, header.data(), header.size(), 0) && writeAll(descriptor, "\x1A", 1, int64_t(header.size()));
     const HRESULT result = done ? S_OK : failed(path);
     close(descriptor);
     if (!done) unlink(path.c_str());
@@ -184,56 +184,56 @@ HRESULT DbaseFile::create(const std::string& path, const FieldInfos& fields) {
 }
 
 HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
-    std::shared_ptr<DbaseFile> old;
-    RETURN_IF_FAILED(open(path, old));
-    if (!old->flush() || !old->refresh()) return failed(path);
-    FieldInfos fields = old->fields();
+    std::shared_ptr<DbaseFile> oldFile;
+    RETURN_IF_FAILED(open(path, oldFile));
+    if (!oldFile->flush() || !oldFile->refresh()) return failed(path);
+    FieldInfos fields = oldFile->fields();
     fields.push_back(field);
-    std::error_code none;
-    const std::string header = headerFor(fields, uint32_t(old->counted), old->textEncoding),
-                      target = std::filesystem::weakly_canonical(path, none), rewritten = target + ".new";  // a link stays one
+    std::error_code error;
+    const std::string header = headerFor(fields, uint32_t(oldFile->counted), oldFile->textEncoding),
+                      target = std::filesystem::weakly_canonical(path, error), newPath = target + ".new";  // a link stays one
     if (header.empty()) return E_INVALIDARG;
     // The other columns keep their exact descriptions, and the strings their encoding.
-    std::string exact = header;
-    if (readWhole(old->descriptor, &exact[29], 1, 29) != 1) return failed(path);
-    if (readWhole(old->descriptor, &exact[32], old->layout.size() * 32, 32) != old->layout.size() * 32) return failed(path);
-    unlink(rewritten.c_str());  // a link there would be followed
-    const int descriptor = ::open(rewritten.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (descriptor < 0) return failed(rewritten);
-    std::string out = exact, record;
+    std::string newHeader = header;
+    if (readAll(oldFile->descriptor, &newHeader[29], 1, 29) != 1) return failed(path);
+    if (readAll(oldFile->descriptor, &newHeader[32], oldFile->layout.size() * 32, 32) != oldFile->layout.size() * 32) return failed(path);
+    unlink(newPath.c_str());  // a link there would be followed
+    const int descriptor = ::open(newPath.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (descriptor < 0) return failed(newPath);
+    std::string out = newHeader, record;
     int64_t position = 0;
-    bool done = true;
-    for (int64_t i = 0; done && i < old->counted; ++i) {
-        record.resize(size_t(old->recordLength));
-        done = readWhole(old->descriptor, record.data(), record.size(), old->positionOf(i)) == record.size();
+    bool succeeded = true;
+    for (int64_t i = 0; succeeded && i < oldFile->counted; ++i) {
+        record.resize(size_t(oldFile->recordLength));
+        succeeded = readAll(oldFile->descriptor, record.data(), record.size(), oldFile->positionOf(i)) == record.size();
         out += record;
         out.append(size_t(field.length), ' ');
         if (out.size() > (1 << 20)) {
-            done = done && writeWhole(descriptor, out.data(), out.size(), position);
+            succeeded = succeeded && writeAll(descriptor, out.data(), out.size(), position);
             position += int64_t(out.size());
             out.clear();
         }
     }
     out += '\x1A';
-    done = done && writeWhole(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0
-           && RenameOver(rewritten, target);
-    const HRESULT result = done ? S_OK : failed(path);
+    succeeded = succeeded && writeAll(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0
+           && RenameOver(newPath, target);
+    const HRESULT result = succeeded ? S_OK : failed(path);
     close(descriptor);
-    if (!done) unlink(rewritten.c_str());
+    if (!succeeded) unlink(newPath.c_str());
     return result;
 }
 
 HRESULT DbaseFile::open(const std::string& path, std::shared_ptr<DbaseFile>& result) {
     const std::lock_guard guard(openFiles().mutex);
-    std::weak_ptr<DbaseFile>& known = openFiles().byPath[path];
-    result = known.lock();
+    std::weak_ptr<DbaseFile>& entry = openFiles().byPath[path];
+    result = entry.lock();
     if (result && !result->isOutdated()) return S_OK;
     result.reset(new DbaseFile(path));
     if (const HRESULT code = result->load(); FAILED(code)) {
         result.reset();
         return code;
     }
-    known = result;
+    entry = result;
     return S_OK;
 }
 
@@ -246,21 +246,21 @@ HRESULT DbaseFile::load() {
     struct stat info;
     if (descriptor < 0 || fstat(descriptor, &info) != 0) return failed(path);
     identity = {info.st_dev, info.st_ino};
-    const auto damaged = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is not a dBase table.")); };
+    const auto reportDamage = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is not a dBase table.")); };
     uint8_t start[32];
-    if (readWhole(descriptor, start, sizeof start, 0) != sizeof start) return damaged();
+    if (readAll(descriptor, start, sizeof start, 0) != sizeof start) return reportDamage();
     headerLength = int32_t(readLittleEndian(start + 8, 2));
     recordLength = int32_t(readLittleEndian(start + 10, 2));
-    if (headerLength < 33 || recordLength < 1) return damaged();
+    if (headerLength < 33 || recordLength < 1) return reportDamage();
     std::vector<uint8_t> header(static_cast<size_t>(headerLength));
-    if (readWhole(descriptor, header.data(), header.size(), 0) != header.size()) return damaged();
+    if (readAll(descriptor, header.data(), header.size(), 0) != header.size()) return reportDamage();
     int32_t offset = 1;
     for (size_t at = 32; at + 32 <= header.size() && header[at] != '\r'; at += 32) {
         const char* name = reinterpret_cast<const char*>(&header[at]);
         Column column{std::string(name, strnlen(name, 11)), char(header[at + 11]), offset, header[at + 16], header[at + 17]};
         if (column.type == 'C') { column.width |= column.decimals << 8; column.decimals = 0; }  // long strings
         offset += column.width;
-        if (offset > recordLength) return damaged();
+        if (offset > recordLength) return reportDamage();
         layout.push_back(std::move(column));
     }
     description.assign(header.begin() + 8, header.end());
@@ -275,14 +275,14 @@ DbaseFile::~DbaseFile() {
 }
 
 bool DbaseFile::isOutdated() const {
-    struct stat there;
-    return stat(path.c_str(), &there) != 0 || std::pair(there.st_dev, there.st_ino) != identity || !hasSameColumns();
+    struct stat info;
+    return stat(path.c_str(), &info) != 0 || std::pair(info.st_dev, info.st_ino) != identity || !hasSameColumns();
 }
 
 // Other programs widen a column in the same file when they add a longer value.
 bool DbaseFile::hasSameColumns() const {
-    std::string now(description.size(), '\0');
-    return readWhole(descriptor, now.data(), now.size(), 8) == now.size() && now == description;
+    std::string header(description.size(), '\0');
+    return readAll(descriptor, header.data(), header.size(), 8) == header.size() && header == description;
 }
 
 FieldInfos DbaseFile::fields() const {
@@ -312,7 +312,7 @@ bool DbaseFile::readCount() {
     if (written > counted) return true;
     uint8_t count[4];
     struct stat info;
-    if (readWhole(descriptor, count, 4, 4) != 4 || fstat(descriptor, &info) != 0) return false;
+    if (readAll(descriptor, count, 4, 4) != 4 || fstat(descriptor, &info) != 0) return false;
     counted = written = std::clamp<int64_t>((info.st_size - headerLength) / recordLength, 0, readLittleEndian(count, 4));
     return true;
 }
@@ -335,7 +335,7 @@ HRESULT DbaseFile::read(int64_t record, std::string& bytes) {
     if (record < windowStart || (record - windowStart + 1) * recordLength > int64_t(window.size())) {
         windowStart = record;
         window.resize(size_t(std::min(std::max<int64_t>(windowBytes / recordLength, 1), written - record) * recordLength));
-        window.resize(readWhole(descriptor, window.data(), window.size(), positionOf(record)));
+        window.resize(readAll(descriptor, window.data(), window.size(), positionOf(record)));
         if (window.size() < size_t(recordLength)) return E_FAIL;
     }
     bytes.assign(window, size_t((record - windowStart) * recordLength), size_t(recordLength));
@@ -351,7 +351,7 @@ bool DbaseFile::write(int64_t record, const std::string& bytes) {
         return true;
     }
     window.clear();
-    return writeWhole(descriptor, bytes.data(), bytes.size(), positionOf(record));
+    return writeAll(descriptor, bytes.data(), bytes.size(), positionOf(record));
 }
 
 bool DbaseFile::erase(int64_t record) {
@@ -370,7 +370,7 @@ bool DbaseFile::append(const std::string& bytes) {
 bool DbaseFile::writeAppended() {
     if (!hasSameColumns()) { errno = ESTALE; return false; }
     // others may have added records since ours were appended
-    if (!readCount() || !writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
+    if (!readCount() || !writeAll(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
     written += int64_t(appended.size()) / recordLength;
     appended.clear();
     return true;
@@ -380,10 +380,10 @@ bool DbaseFile::flush() {
     const std::lock_guard guard(mutex);
     if (appended.empty() && written == counted) return true;
     char start[7];  // date and count
-    if (!writeAppended() || !writeWhole(descriptor, "\x1A", 1, positionOf(written))) return false;
+    if (!writeAppended() || !writeAll(descriptor, "\x1A", 1, positionOf(written))) return false;
     putDate(start);
     writeLittleEndian(start + 3, 4, uint32_t(written));
-    if (!writeWhole(descriptor, start, sizeof start, 1)) return false;
+    if (!writeAll(descriptor, start, sizeof start, 1)) return false;
     counted = written;
     return true;
 }
@@ -402,11 +402,11 @@ void DbaseFile::returnValue(const std::string& record, size_t index, sqlite3_con
     if (column.type == 'N' || column.type == 'F') {
         const char* start = text.data() + (text.starts_with('+') ? 1 : 0);
         const char* end = text.data() + text.size();
-        int64_t whole = 0;
+        int64_t integer = 0;
         double real = 0;
-        if (const auto read = std::from_chars(start, end, whole); column.decimals == 0 && read.ptr == end && read.ec == std::errc()
-            && (column.width <= integerWidth || exceedsDoublePrecision(whole)))
-            return sqlite3_result_int64(context, whole);
+        if (const auto result = std::from_chars(start, end, integer); column.decimals == 0 && result.ptr == end && result.ec == std::errc()
+            && (column.width <= integerWidth || exceedsDoublePrecision(integer)))
+            return sqlite3_result_int64(context, integer);
         if (std::from_chars(start, end, real).ec == std::errc() && start != end) return sqlite3_result_double(context, real);
         return sqlite3_result_null(context);
     }

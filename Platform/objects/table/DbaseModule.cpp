@@ -97,7 +97,7 @@ int filter(sqlite3_vtab_cursor* base, int bounds, const char*, int, sqlite3_valu
     cursor.last = cursor.table().source.file->count() - 1;
     auto& shapes = cursor.table().source.shapes;  // GDAL only finds shapes that others added or removed when it opens the file again
     if (std::exchange(cursor.table().count, cursor.last + 1) != cursor.last + 1 && shapes)
-        if (auto current = openVector(GDALGetDescription(shapes.get()), "ESRI Shapefile", nullptr)) shapes = std::move(current);
+        if (auto newDataset = openVector(GDALGetDescription(shapes.get()), "ESRI Shapefile", nullptr)) shapes = std::move(newDataset);
     int argument = 0;
     for (const int bound : {Equal, Above, AtLeast, Below, AtMost}) {
         if (!(bounds & bound)) continue;

@@ -27,11 +27,11 @@ TableStorage storageOf(IWorkspace* workspace) {
 
 class FieldChecker final : public ComObject<FieldChecker, IFieldChecker> {
 public:
-    HRESULT putref_Workspace(IWorkspace* given) override { workspace = given; return S_OK; }
-    HRESULT get_InvalidCharacters(BSTR* characters) override { return answer(invalid, characters); }
-    HRESULT put_InvalidCharacters(BSTR characters) override { invalid = characters; return S_OK; }
-    HRESULT get_InvalidStartingCharacters(BSTR* characters) override { return answer(invalidAtStart, characters); }
-    HRESULT put_InvalidStartingCharacters(BSTR characters) override { invalidAtStart = characters; return S_OK; }
+    HRESULT putref_Workspace(IWorkspace* newWorkspace) override { workspace = newWorkspace; return S_OK; }
+    HRESULT get_InvalidCharacters(BSTR* characters) override { return answer(invalidCharacters, characters); }
+    HRESULT put_InvalidCharacters(BSTR characters) override { invalidCharacters = characters; return S_OK; }
+    HRESULT get_InvalidStartingCharacters(BSTR* characters) override { return answer(invalidStartCharacters, characters); }
+    HRESULT put_InvalidStartingCharacters(BSTR characters) override { invalidStartCharacters = characters; return S_OK; }
 
     HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) override {
         if (!valid || !problem) return E_POINTER;
@@ -40,13 +40,13 @@ public:
         if (!name || !*name) return E_INVALIDARG;
         return guarded([&] {
             const bool allowsDots = storageOf(workspace.get()) != TableStorage::Geodatabase;
-            const String corrected = unique(correct(name, L'T', allowsDots), INT32_MAX, [&](const String& other) {
+            const String validName = unique(correct(name, L'T', allowsDots), INT32_MAX, [&](const String& candidate) {
                 ComPtr<ITable> table;
-                auto existing = query<ITableWorkspace>(workspace);
-                return existing && existing->OpenTable(BString(other), &table) == S_OK;
+                auto tableWorkspace = query<ITableWorkspace>(workspace);
+                return tableWorkspace && tableWorkspace->OpenTable(BString(candidate), &table) == S_OK;
             });
-            *problem = corrected == String(name) ? 0 : 1;
-            return answer(corrected, valid);
+            *problem = validName == String(name) ? 0 : 1;
+            return answer(validName, valid);
         });
     }
 
@@ -56,20 +56,20 @@ public:
         *valid = nullptr;
         if (!fields) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            const int32_t longest = storageOf(workspace.get()) == TableStorage::DbaseFolder ? 10 : INT32_MAX;
-            FieldInfos checked;
+            const int32_t maxLength = storageOf(workspace.get()) == TableStorage::DbaseFolder ? 10 : INT32_MAX;
+            FieldInfos newFields;
             ComPtr<IStringArray> problems;
             for (FieldInfo& field : describe(fields)) {
-                const String given = field.name;
-                field.name = unique(correct(given, L'F', false), longest,
-                                    [&](const String& other) { return findField(checked, other) >= 0; });
-                if (field.name != given) {
+                const String oldName = field.name;
+                field.name = unique(correct(oldName, L'F', false), maxLength,
+                                    [&](const String& candidate) { return findField(newFields, candidate) >= 0; });
+                if (field.name != oldName) {
                     if (!problems) RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, problems));
-                    problems->Add(BString(given + L" -> " + field.name));
+                    problems->Add(BString(oldName + L" -> " + field.name));
                 }
-                checked.push_back(std::move(field));
+                newFields.push_back(std::move(field));
             }
-            RETURN_IF_FAILED(makeFields(checked).copyTo(valid));
+            RETURN_IF_FAILED(makeFields(newFields).copyTo(valid));
             return ComPtr<IUnknown>(problems).copyTo(errors);
         });
     }
@@ -81,18 +81,18 @@ private:
             const wchar_t c = name[i];
             const bool isLetter = (c | 32) >= L'a' && (c | 32) <= L'z',
                        isOther = (c >= L'0' && c <= L'9') || c == L'_' || uint32_t(c) >= 0x80 || (allowsDots && c == L'.');
-            result += (isLetter || isOther) && invalid.Find(c) < 0 ? c : L'_';
+            result += (isLetter || isOther) && invalidCharacters.Find(c) < 0 ? c : L'_';
         }
         const wchar_t first = result[0];
-        const bool startsWell = ((first | 32) >= L'a' && (first | 32) <= L'z') || uint32_t(first) >= 0x80;
-        return startsWell && invalidAtStart.Find(first) < 0 ? result : String() + start + result;
+        const bool startsWithLetter = ((first | 32) >= L'a' && (first | 32) <= L'z') || uint32_t(first) >= 0x80;
+        return startsWithLetter && invalidStartCharacters.Find(first) < 0 ? result : String() + start + result;
     }
 
-    // `longest` is in bytes, as stored.
-    template <class Taken> static String unique(const String& name, int32_t longest, Taken&& isTaken) {
+    // `maxLength` is in bytes, as stored.
+    template <class Taken> static String unique(const String& name, int32_t maxLength, Taken&& isTaken) {
         const auto cut = [&](const String& ending) {
             String start = name;
-            while (int64_t(start.ToUtf8().size()) + ending.Length() > longest) start = start.Left(start.Length() - 1);
+            while (int64_t(start.ToUtf8().size()) + ending.Length() > maxLength) start = start.Left(start.Length() - 1);
             return start + ending;
         };
         String candidate = cut(L"");
@@ -101,7 +101,7 @@ private:
     }
 
     ComPtr<IWorkspace> workspace;
-    String invalid, invalidAtStart;
+    String invalidCharacters, invalidStartCharacters;
 };
 const RegisterClass<FieldChecker> registration{CLSID_FieldChecker, L"FieldChecker"};
 

@@ -96,7 +96,7 @@ const RegisterClass<Field> registerField{CLSID_Field, L"Field"};
 
 class Fields final : public ValueObject<Fields, IFieldsEdit> {
 public:
-    explicit Fields(std::shared_ptr<const FieldInfos> told = {}) : told(std::move(told)) {}
+    explicit Fields(std::shared_ptr<const FieldInfos> fieldInfos = {}) : fieldInfos(std::move(fieldInfos)) {}
 
     void copy(const Fields& other) {
         std::vector<ComPtr<IField>> copies;
@@ -104,8 +104,8 @@ public:
         list().swap(copies);
     }
     bool equals(const Fields& other) const {
-        const auto &own = list(), &others = other.list();
-        return std::equal(own.begin(), own.end(), others.begin(), others.end(),
+        const auto &fieldList = list(), &otherList = other.list();
+        return std::equal(fieldList.begin(), fieldList.end(), otherList.begin(), otherList.end(),
                           [](const auto& a, const auto& b) { return sameValue(a, b); });
     }
 
@@ -118,7 +118,7 @@ public:
         std::shared_ptr<const FieldInfos> infos;
         {
             const std::lock_guard guard(mutex);
-            infos = told;
+            infos = fieldInfos;
         }
         return infos ? answer(findField(*infos, name), index) : find(name, index, &IField::get_Name);
     }
@@ -131,28 +131,28 @@ public:
 private:
     std::vector<ComPtr<IField>>& list() const {
         const std::lock_guard guard(mutex);
-        if (told) {
-            std::vector<ComPtr<IField>> made;
-            for (const FieldInfo& info : *told) made.push_back(makeField(info));
-            fields.swap(made);
-            told.reset();
+        if (fieldInfos) {
+            std::vector<ComPtr<IField>> newFields;
+            for (const FieldInfo& info : *fieldInfos) newFields.push_back(makeField(info));
+            fields.swap(newFields);
+            fieldInfos.reset();
         }
         return fields;
     }
-    HRESULT find(const wchar_t* wanted, int32_t* index, HRESULT (IField::*getName)(BSTR*)) const {
+    HRESULT find(const wchar_t* searchedName, int32_t* index, HRESULT (IField::*getName)(BSTR*)) const {
         RETURN_IF_FAILED(answer(-1, index));
         return guarded([&] {
-            const auto& own = list();
-            for (size_t i = 0; i < own.size() && *index < 0; ++i) {
+            const auto& fieldList = list();
+            for (size_t i = 0; i < fieldList.size() && *index < 0; ++i) {
                 BString name;
-                (own[i].get()->*getName)(&name);
-                if (CompareNoCase(name, wanted) == 0) *index = int32_t(i);
+                (fieldList[i].get()->*getName)(&name);
+                if (CompareNoCase(name, searchedName) == 0) *index = int32_t(i);
             }
         });
     }
 
     mutable std::mutex mutex;
-    mutable std::shared_ptr<const FieldInfos> told;  // converted when objects are needed: most callers only need the index of a field
+    mutable std::shared_ptr<const FieldInfos> fieldInfos;  // converted when objects are needed: most callers only need the index of a field
     mutable std::vector<ComPtr<IField>> fields;
 };
 const RegisterClass<Fields> registerFields{CLSID_Fields, L"Fields"};
@@ -173,7 +173,7 @@ VARTYPE variantType(norvFieldType type) {
 
 FieldInfo describe(IField* field) {
     FieldInfo info;
-    if (auto* own = dynamic_cast<Field*>(field)) info = own->info;
+    if (auto* fieldImpl = dynamic_cast<Field*>(field)) info = fieldImpl->info;
     else {
         BString name, alias;
         VARIANT_BOOL nullable = VARIANT_TRUE, required = VARIANT_FALSE, editable = VARIANT_TRUE;

@@ -34,13 +34,13 @@ class RepeatedNames {
 public:
     void makeUnique(const FieldInfos& fields, String& name) {
         if (findField(fields, name) < 0) return;
-        const String first = name;
-        int& number = last[std::wstring(String(first).MakeLower())];
-        do name.Format(L"%s_%d", first, ++number);
+        const String baseName = name;
+        int& number = lastNumbers[std::wstring(String(baseName).MakeLower())];
+        do name.Format(L"%s_%d", baseName, ++number);
         while (findField(fields, name) >= 0);
     }
 private:
-    std::map<std::wstring, int> last;
+    std::map<std::wstring, int> lastNumbers;
 };
 
 // GDAL accepts no text file with a single column, but ignores an additional empty one, which such a file gets in memory.
@@ -49,23 +49,23 @@ std::shared_ptr<void> openSingleColumn(const std::string& file, const char* cons
     vsi_l_offset size = 0;
     if (!VSIIngestFile(nullptr, file.c_str(), &bytes, &size, 1 << 28)) return {};
     const std::unique_ptr<GByte, decltype(&VSIFree)> owner(bytes, VSIFree);
-    const auto wider = std::make_shared<std::string>();
-    bool quoted = false;
+    const auto text = std::make_shared<std::string>();
+    bool inQuotes = false;
     for (vsi_l_offset i = 0; i < size; ++i) {
-        const bool endsLine = !quoted && (bytes[i] == '\n' || bytes[i] == '\r'),
-                   isFirst = wider->empty() || wider->back() == '\n' || wider->back() == '\r';
-        if (bytes[i] == '"') quoted = !quoted;
-        if (endsLine && !isFirst) *wider += ',';
-        *wider += char(bytes[i]);
+        const bool endsLine = !inQuotes && (bytes[i] == '\n' || bytes[i] == '\r'),
+                   isFirst = text->empty() || text->back() == '\n' || text->back() == '\r';
+        if (bytes[i] == '"') inQuotes = !inQuotes;
+        if (endsLine && !isFirst) *text += ',';
+        *text += char(bytes[i]);
     }
     GUID id{};
     CoCreateGuid(&id);
-    const std::string copy = "/vsimem/" + StringFromGUID(id).ToUtf8() + ".csv";
-    VSIFCloseL(VSIFileFromMemBuffer(copy.c_str(), reinterpret_cast<GByte*>(wider->data()), wider->size(), false));
-    auto dataset = openVector(copy, "CSV", options);
-    return std::shared_ptr<void>(dataset.get(), [dataset, copy, wider](void*) mutable {
+    const std::string copyPath = "/vsimem/" + StringFromGUID(id).ToUtf8() + ".csv";
+    VSIFCloseL(VSIFileFromMemBuffer(copyPath.c_str(), reinterpret_cast<GByte*>(text->data()), text->size(), false));
+    auto dataset = openVector(copyPath, "CSV", options);
+    return std::shared_ptr<void>(dataset.get(), [dataset, copyPath, text](void*) mutable {
         dataset.reset();
-        VSIUnlink(copy.c_str());
+        VSIUnlink(copyPath.c_str());
     });
 }
 
@@ -201,15 +201,15 @@ HRESULT FolderTables::createTable(const String& name, FieldInfos fields, SchemaP
     if (kind == Text) return E_NOTIMPL;
     if (file.empty()) return E_INVALIDARG;
     if (access(file.c_str(), F_OK) == 0) return reportFailure(DATASET_E_EXISTS, L"The table \"" + name + L"\" already exists.");
-    FieldInfos stored;  // without the object id, which is the record number
+    FieldInfos fileFields;  // without the object id, which is the record number
     for (FieldInfo& field : fields) {
         if (field.type == norvFieldObjectId) continue;
         if (field.type == norvFieldGeometry) return E_NOTIMPL;
         DbaseFile::adjust(field);
-        stored.push_back(std::move(field));
+        fileFields.push_back(std::move(field));
     }
     if (kind == Grid) mkdir(file.substr(0, file.rfind('/')).c_str(), 0777);
-    RETURN_IF_FAILED(DbaseFile::create(file, stored));
+    RETURN_IF_FAILED(DbaseFile::create(file, fileFields));
     return openDbase(name, file, schema);
 }
 
@@ -217,9 +217,9 @@ HRESULT FolderTables::addField(const TableSchema& table, const FieldInfo& field,
     const std::lock_guard guard(mutex);
     if (kind == Text) return E_NOTIMPL;
     if (findField(table.fields, field.name) >= 0) return E_INVALIDARG;
-    FieldInfo adjusted = field;
-    DbaseFile::adjust(adjusted);
-    RETURN_IF_FAILED(DbaseFile::addField(table.file, adjusted));
+    FieldInfo newField = field;
+    DbaseFile::adjust(newField);
+    RETURN_IF_FAILED(DbaseFile::addField(table.file, newField));
     return openDbase(table.name, table.file, schema);
 }
 
@@ -300,16 +300,16 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
     schema.index();
     if (count < 1) return reportFailure(E_FAIL, String816("\"" + file + "\" has no columns."));
 
-    std::string create, places;
+    std::string columnList, placeholders;
     for (int i = 0; i < count; ++i) {
-        create += (i ? ", " : "") + schema.columns[i];
-        places += i ? ", ?" : "?";
+        columnList += (i ? ", " : "") + schema.columns[i];
+        placeholders += i ? ", ?" : "?";
     }
     Change change(*this);
     Statement insert;
     RETURN_IF_FAILED(change.begin());
-    RETURN_IF_FAILED(run("CREATE TABLE " + schema.source + "(" + create + ")"));
-    RETURN_IF_FAILED(prepare("INSERT INTO " + schema.source + " VALUES (" + places + ")", insert));
+    RETURN_IF_FAILED(run("CREATE TABLE " + schema.source + "(" + columnList + ")"));
+    RETURN_IF_FAILED(prepare("INSERT INTO " + schema.source + " VALUES (" + placeholders + ")", insert));
     OGR_L_ResetReading(layer);
     while (const OGRFeatureH feature = OGR_L_GetNextFeature(layer)) {
         const std::unique_ptr<void, decltype(&OGR_F_Destroy)> owner(feature, OGR_F_Destroy);
@@ -319,9 +319,9 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
             switch (schema.fields[i].type) {
                 case norvFieldInteger: sqlite3_bind_int(insert, i + 1, OGR_F_GetFieldAsInteger(feature, i)); break;
                 case norvFieldDouble: {
-                    const bool isWhole = OGR_Fld_GetType(OGR_FD_GetFieldDefn(definition, i)) == OFTInteger64;
-                    if (const int64_t whole = isWhole ? OGR_F_GetFieldAsInteger64(feature, i) : 0; exceedsDoublePrecision(whole))
-                        sqlite3_bind_int64(insert, i + 1, whole);
+                    const bool isInteger = OGR_Fld_GetType(OGR_FD_GetFieldDefn(definition, i)) == OFTInteger64;
+                    if (const int64_t integer = isInteger ? OGR_F_GetFieldAsInteger64(feature, i) : 0; exceedsDoublePrecision(integer))
+                        sqlite3_bind_int64(insert, i + 1, integer);
                     else sqlite3_bind_double(insert, i + 1, OGR_F_GetFieldAsDouble(feature, i));
                     break;
                 }

@@ -20,11 +20,11 @@ HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::s
     // Threads that take part in the change that deletes a raster see the next one of that name; all others still see the old one.
     const uintptr_t writer = currentWriter();
     const bool takesPart = writer ? writer == ScopedPrincipal::Current() : hasOpenChange();
-    const int most = exclusive ? ownUses : takesPart ? INT_MAX : 0;
-    auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true, most);
-    if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use.");
-    if (!exclusive && takesPart) recordTableUse(rasterStart + name.ToUtf8(), taken);
-    lock = std::move(taken);
+    const int maxOther = exclusive ? ownUses : takesPart ? INT_MAX : 0;
+    auto newLock = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true, maxOther);
+    if (!*newLock) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use.");
+    if (!exclusive && takesPart) recordTableUse(rasterStart + name.ToUtf8(), newLock);
+    lock = std::move(newLock);
     return S_OK;
 }
 
@@ -48,32 +48,32 @@ HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::strin
 HRESULT GeodatabaseTables::countTileChanges(const String& name, int64_t& count) {
     SchemaPtr tiles;
     RETURN_IF_FAILED(openTable(L"fras_blk_" + name, tiles));
-    const ReadAccess shown(*this);
-    return shown->queryNumber("SELECT 2 * max(ifnull(max(_rowid_), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = "
+    const ReadAccess reader(*this);
+    return reader->queryNumber("SELECT 2 * max(ifnull(max(_rowid_), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = "
                                   + quotedText(tiles->name.ToUtf8()) + "), 0)) - (SELECT count(*) FROM " + tiles->source + ") FROM "
                                   + tiles->source,
-                              count);
+                               count);
 }
 
 HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
     document = String();
-    const ReadAccess shown(*this);
+    const ReadAccess reader(*this);
     int64_t count = 0;
-    RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM pragma_table_info('norv_documents')", count));
+    RETURN_IF_FAILED(reader->queryNumber("SELECT count(*) FROM pragma_table_info('norv_documents')", count));
     if (count == 0) return S_OK;
     Statement find;
-    RETURN_IF_FAILED(shown->prepare("SELECT document FROM norv_documents WHERE raster_name = ?1", find));
+    RETURN_IF_FAILED(reader->prepare("SELECT document FROM norv_documents WHERE raster_name = ?1", find));
     bindText(find, 1, name.ToUtf8());
     const int code = sqlite3_step(find);
     if (code == SQLITE_ROW)
         document = String816(
             std::string(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)), size_t(sqlite3_column_bytes(find, 0))));
-    return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : shown->failure(code);
+    return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : reader->failure(code);
 }
 
 HRESULT GeodatabaseTables::writeDocument(const String& name, const String& document) {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     if (!hasTable(String816(rasterStart) + name)) return DATASET_E_MISSING;
     Change change(*this);
     RETURN_IF_FAILED(change.begin());

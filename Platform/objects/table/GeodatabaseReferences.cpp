@@ -13,7 +13,7 @@ namespace tables {
 namespace {
 
 // Stored references are complete: undefined domains get the simplest ones.
-ComPtr<ISpatialReference> completed(ISpatialReference* reference) {
+ComPtr<ISpatialReference> completeReference(ISpatialReference* reference) {
     ComPtr<ISpatialReference> complete = copyOf(ComPtr<ISpatialReference>(reference));
     VARIANT_BOOL xy = VARIANT_TRUE, z = VARIANT_TRUE, m = VARIANT_TRUE;
     complete->get_HasXYDomain(&xy);
@@ -25,7 +25,7 @@ ComPtr<ISpatialReference> completed(ISpatialReference* reference) {
     return complete;
 }
 
-std::string saved(IUnknown* object) {
+std::string toBytes(IUnknown* object) {
     ComPtr<IMemoryBlobStream> blob;
     void* data = nullptr;
     int32_t size = 0;
@@ -35,7 +35,7 @@ std::string saved(IUnknown* object) {
     return std::string(static_cast<const char*>(data), size_t(size));
 }
 
-ComPtr<ISpatialReference> loaded(const void* data, int size) {
+ComPtr<ISpatialReference> fromBytes(const void* data, int size) {
     ComPtr<IMemoryBlobStream> blob;
     ComPtr<ISpatialReference> reference;
     if (SUCCEEDED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) && SUCCEEDED(blob->ImportMemory(data, size)))
@@ -47,8 +47,8 @@ ComPtr<ISpatialReference> loaded(const void* data, int size) {
 
 HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    const ReadAccess shown(*this);
-    if (&*shown != this) return static_cast<GeodatabaseTables&>(*shown).findReference(srid, result);
+    const ReadAccess reader(*this);
+    if (&*reader != this) return static_cast<GeodatabaseTables&>(*reader).findReference(srid, result);
     for (const auto& [id, reference] : references)
         if (id == srid) return copyOf(reference).copyTo(result);
 
@@ -57,7 +57,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
         Statement find;
         RETURN_IF_FAILED(prepare("SELECT reference FROM norv_references WHERE srs_id = ?1", find));
         sqlite3_bind_int(find, 1, srid);
-        if (nextRow(find)) reference = loaded(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
+        if (nextRow(find)) reference = fromBytes(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
     }
     if (!reference) {  // registered by another program
         String text;
@@ -79,37 +79,37 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
     return copyOf(reference).copyTo(result);
 }
 
-HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* srid) {
+HRESULT GeodatabaseTables::registerReference(ISpatialReference* reference, int32_t* srid) {
     RETURN_IF_FAILED(answer(0, srid));
-    if (!given) return E_INVALIDARG;
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
-    const ComPtr<ISpatialReference> reference = completed(given);
+    if (!reference) return E_INVALIDARG;
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
+    const ComPtr<ISpatialReference> storedReference = completeReference(reference);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
 
-    std::vector<int32_t> known;
+    std::vector<int32_t> ids;
     {
         Statement list;
         RETURN_IF_FAILED(prepare("SELECT srs_id FROM norv_references", list));
-        while (nextRow(list)) known.push_back(sqlite3_column_int(list, 0));
+        while (nextRow(list)) ids.push_back(sqlite3_column_int(list, 0));
     }
-    for (const int32_t id : known) {
+    for (const int32_t id : ids) {
         ComPtr<ISpatialReference> other;
-        if (findReference(id, &other) == S_OK && sameValue(other, reference)) {
+        if (findReference(id, &other) == S_OK && sameValue(other, storedReference)) {
             *srid = id;
             return change.commit();
         }
     }
 
     int32_t code = 0, bytes = 0;
-    int64_t taken = 0, id = 0;
+    int64_t useCount = 0, id = 0;
     BString name, text;
-    reference->get_FactoryCode(&code);
-    reference->get_Name(&name);
-    if (auto source = query<ISpatialReferenceExport>(reference)) source->Export(&text, &bytes);
-    if (code > 0) RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM norv_references WHERE srs_id = " + std::to_string(code), taken));
-    if (code > 0 && !taken) id = code;
+    storedReference->get_FactoryCode(&code);
+    storedReference->get_Name(&name);
+    if (auto source = query<ISpatialReferenceExport>(storedReference)) source->Export(&text, &bytes);
+    if (code > 0) RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM norv_references WHERE srs_id = " + std::to_string(code), useCount));
+    if (code > 0 && !useCount) id = code;
     else RETURN_IF_FAILED(queryNumber("SELECT max(100000, (SELECT max(srs_id) FROM gpkg_spatial_ref_sys)) + 1", id));
 
     Statement describe, insert;
@@ -123,7 +123,7 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* 
     sqlite3_bind_int64(describe, 4, code > 0 ? code : id);
     sqlite3_bind_text(describe, 5, definition.data(), int(definition.size()), SQLITE_STATIC);
     RETURN_IF_FAILED(run(describe));
-    const std::string record = saved(reference.get());
+    const std::string record = toBytes(storedReference.get());
     if (record.empty()) return E_FAIL;
     RETURN_IF_FAILED(prepare("INSERT INTO norv_references VALUES (?1, ?2)", insert));
     sqlite3_bind_int64(insert, 1, id);

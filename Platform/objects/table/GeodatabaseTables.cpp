@@ -74,16 +74,16 @@ norvGeometryType shapeTypeOf(std::string_view name) {
 }
 
 // The type of a column that was declared by another program.
-norvFieldType fieldTypeOf(std::string declared, int32_t& length) {
-    std::transform(declared.begin(), declared.end(), declared.begin(), [](char c) { return char(toupper(uint8_t(c))); });
-    if (const size_t bracket = declared.find('('); bracket != declared.npos) length = atoi(declared.c_str() + bracket + 1);
-    const auto begins = [&](const char* start) { return declared.rfind(start, 0) == 0; };
+norvFieldType fieldTypeOf(std::string typeName, int32_t& length) {
+    std::transform(typeName.begin(), typeName.end(), typeName.begin(), [](char c) { return char(toupper(uint8_t(c))); });
+    if (const size_t bracket = typeName.find('('); bracket != typeName.npos) length = atoi(typeName.c_str() + bracket + 1);
+    const auto begins = [&](const char* start) { return typeName.rfind(start, 0) == 0; };
     if (begins("TINYINT") || begins("SMALLINT") || begins("BOOL")) return norvFieldSmallInteger;
     if (begins("FLOAT")) return norvFieldSingle;
     if (begins("DOUBLE") || begins("REAL") || begins("NUM") || begins("DEC")) return norvFieldDouble;
     if (begins("DATE")) return norvFieldDate;
-    if (begins("BLOB") || declared.empty()) return norvFieldBlob;
-    return declared.find("INT") != declared.npos ? norvFieldInteger : norvFieldText;
+    if (begins("BLOB") || typeName.empty()) return norvFieldBlob;
+    return typeName.find("INT") != typeName.npos ? norvFieldInteger : norvFieldText;
 }
 
 String columnText(sqlite3_stmt* row, int column) {
@@ -109,15 +109,15 @@ std::string uriOf(const std::string& file, const char* options) {
 constexpr const char* logMark = "/LOG";  // no table has a lock file in capitals
 
 bool usesWal(sqlite3* connection) {
-    bool found = false;
+    bool isWal = false;
     sqlite3_exec(
         connection, "PRAGMA journal_mode",
         [](void* result, int, char** values, char**) {
             *static_cast<bool*>(result) = sqlite3_stricmp(values[0], "wal") == 0;
             return 0;
         },
-        &found, nullptr);
-    return found;
+        &isWal, nullptr);
+    return isWal;
 }
 
 // Which tables a statement changes, and whether it may run at all: callers may change data and tables, but not files, settings and
@@ -157,8 +157,8 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
         tables->file = file;
         tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
         if (!tables->readOnly) tables->lockFolder = lockFolderOf(file);
-        struct stat found;  // a link from elsewhere may point to files of the user, which would be taken for locks
-        if (lstat(tables->lockFolder.c_str(), &found) == 0 && S_ISLNK(found.st_mode)) unlink(tables->lockFolder.c_str());
+        struct stat info;  // a link from elsewhere may point to files of the user, which would be taken for locks
+        if (lstat(tables->lockFolder.c_str(), &info) == 0 && S_ISLNK(info.st_mode)) unlink(tables->lockFolder.c_str());
         if (!exists) RETURN_IF_FAILED(tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
         else RETURN_IF_FAILED(tables->connect());
         tables->lendsReaders = true;
@@ -211,9 +211,9 @@ std::shared_ptr<Database> GeodatabaseTables::acquireReader() {
 }
 
 void GeodatabaseTables::releaseReader(std::shared_ptr<Database> reader) {
-    constexpr size_t most = 16;
+    constexpr size_t maxReaders = 16;
     const std::lock_guard guard(readersMutex);
-    if (lendsReaders && readers.size() < most) guarded([&] { readers.push_back(std::move(reader)); });  // called by a destructor
+    if (lendsReaders && readers.size() < maxReaders) guarded([&] { readers.push_back(std::move(reader)); });  // called by a destructor
 }
 
 HRESULT GeodatabaseTables::removeFile() {
@@ -230,15 +230,15 @@ HRESULT GeodatabaseTables::removeFile() {
 }
 
 HRESULT GeodatabaseTables::discard() {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     if (readOnly) return STG_E_ACCESSDENIED;
     if (file.empty() || hasMoved()) return DATASET_E_MISSING;
     const bool isChanging = hasOpenChange();
     if (!isChanging) RETURN_IF_FAILED(keepWritersOut(false));  // until the file is deleted
-    if (const HRESULT removed = guarded([&] { return removeFile(); }); FAILED(removed)) {
+    if (const HRESULT status = guarded([&] { return removeFile(); }); FAILED(status)) {
         if (!isChanging) run("ROLLBACK");
-        return removed;
+        return status;
     }
     {
         const std::lock_guard guard(readersMutex);
@@ -329,8 +329,8 @@ std::string GeodatabaseTables::lockFile(const std::string& table) const {
 }
 
 HRESULT GeodatabaseTables::openTable(const String& name, SchemaPtr& schema) {
-    const ReadAccess shown(*this);
-    return static_cast<GeodatabaseTables&>(*shown).readSchema(name.ToUtf8(), schema);
+    const ReadAccess reader(*this);
+    return static_cast<GeodatabaseTables&>(*reader).readSchema(name.ToUtf8(), schema);
 }
 
 HRESULT GeodatabaseTables::newestSchema(SchemaPtr& schema) {
@@ -339,7 +339,7 @@ HRESULT GeodatabaseTables::newestSchema(SchemaPtr& schema) {
     return readSchema(schema->name.ToUtf8(), schema);
 }
 
-HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& result) {
+HRESULT GeodatabaseTables::readSchema(const std::string& name, SchemaPtr& result) {
     int64_t version = 0;
     RETURN_IF_FAILED(queryNumber("PRAGMA schema_version", version));
     if (version != schemaVersion) {
@@ -349,38 +349,38 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         hasOwnTables = count > 0;
     }
     schemaVersion = version;
-    if (const auto found = schemas.find(wanted); found != schemas.end()) { result = found->second; return S_OK; }
+    if (const auto found = schemas.find(name); found != schemas.end()) { result = found->second; return S_OK; }
 
     auto schema = std::make_shared<TableSchema>();
     Statement find, columns, shapes, details;
-    if (isSystemTable(wanted) || !isTaken(wanted)) return DATASET_E_MISSING;
+    if (isSystemTable(name) || !isTaken(name)) return DATASET_E_MISSING;
     // Its name as it was created. SQLite searches all tables for that, so ours are looked up first.
     RETURN_IF_FAILED(prepare(std::string(hasOwnTables ? "SELECT table_name FROM norv_fields WHERE table_name = ?1 UNION ALL " : "")
                                  + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
                              find));
-    bindText(find, 1, wanted);
+    bindText(find, 1, name);
     if (!nextRow(find)) return DATASET_E_MISSING;
     schema->name = columnText(find, 0);
-    const std::string name = schema->name.ToUtf8();
-    schema->source = quotedName(name);
+    const std::string tableName = schema->name.ToUtf8();
+    schema->source = quotedName(tableName);
     // Writing to a raster does not block other processes that read it, and SQLite keeps writers apart.
-    schema->lockFile = isRasterTable(name) ? std::string() : lockFile(name);
+    schema->lockFile = isRasterTable(tableName) ? std::string() : lockFile(tableName);
     schema->readOnly = readOnly;
 
     RETURN_IF_FAILED(prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?1)", columns));
-    bindText(columns, 1, name);
+    bindText(columns, 1, tableName);
     int32_t keys = 0;
     while (nextRow(columns)) {
         FieldInfo field;
-        const std::string declared = columnText(columns, 1).ToUtf8();
+        const std::string typeName = columnText(columns, 1).ToUtf8();
         field.name = columnText(columns, 0);
-        field.type = fieldTypeOf(declared, field.length);
-        field.isDay = sqlite3_stricmp(declared.c_str(), "DATE") == 0;
-        field.isLong = field.type != norvFieldSmallInteger && sqlite3_stricmp(declared.c_str(), "MEDIUMINT") != 0;
+        field.type = fieldTypeOf(typeName, field.length);
+        field.isDay = sqlite3_stricmp(typeName.c_str(), "DATE") == 0;
+        field.isLong = field.type != norvFieldSmallInteger && sqlite3_stricmp(typeName.c_str(), "MEDIUMINT") != 0;
         field.nullable = !sqlite3_column_int(columns, 2);
         if (sqlite3_column_int(columns, 3) > 0) {
             ++keys;
-            if (sqlite3_stricmp(declared.c_str(), "INTEGER") == 0) field.type = norvFieldObjectId;
+            if (sqlite3_stricmp(typeName.c_str(), "INTEGER") == 0) field.type = norvFieldObjectId;
         }
         schema->fields.push_back(std::move(field));
     }
@@ -390,12 +390,12 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         RETURN_IF_FAILED(prepare(
             "SELECT column_name, alias, type, length, precision, scale, required, editable, default_value FROM norv_fields WHERE table_name = ?1",
             details));
-        bindText(details, 1, name);
-        size_t described = 0;
+        bindText(details, 1, tableName);
+        size_t describedCount = 0;
         while (nextRow(details)) {
             const int32_t index = findField(schema->fields, columnText(details, 0));
             if (index < 0) continue;
-            ++described;
+            ++describedCount;
             FieldInfo& field = schema->fields[index];
             field.alias = columnText(details, 1);
             if (field.type != norvFieldObjectId) field.type = norvFieldType(sqlite3_column_int(details, 2));
@@ -410,7 +410,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
                 case SQLITE_TEXT: field.defaultValue = Variant(static_cast<const wchar_t*>(columnText(details, 8))); break;
             }
         }
-        schema->isOurs = described == schema->fields.size();  // other programs' tables have some fields of ours if one was added here
+        schema->isOurs = describedCount == schema->fields.size();  // other programs' tables have some fields of ours if one was added here
     }
     int64_t isGeoPackage = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_geometry_columns')", isGeoPackage));
@@ -418,7 +418,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         RETURN_IF_FAILED(
             prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE",
                     shapes));
-        bindText(shapes, 1, name);
+        bindText(shapes, 1, tableName);
         if (nextRow(shapes)) {
             const int32_t index = findField(schema->fields, columnText(shapes, 0));
             if (index >= 0) {
@@ -432,13 +432,13 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         }
     }
     schema->index();
-    schemas[wanted] = schemas[name] = result = schema;
+    schemas[name] = schemas[tableName] = result = schema;
     return S_OK;
 }
 
 HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, SchemaPtr& schema) {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     const std::string table = name.ToUtf8();
     if (table.empty() || isSystemTable(table)) return E_INVALIDARG;
     if (std::none_of(fields.begin(), fields.end(), [](const FieldInfo& field) { return field.type == norvFieldObjectId; })) {
@@ -455,17 +455,17 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"The table \"" + name + L"\" already exists.");
     RETURN_IF_FAILED(deleteTableEntries(table));  // other programs drop tables and leave the entries
 
-    TableSchema made;
-    made.name = name;
-    made.source = quotedName(table);
-    made.fields = std::move(fields);
-    made.index();
-    std::string sql = "CREATE TABLE " + made.source + " (";
+    TableSchema newTable;
+    newTable.name = name;
+    newTable.source = quotedName(table);
+    newTable.fields = std::move(fields);
+    newTable.index();
+    std::string sql = "CREATE TABLE " + newTable.source + " (";
     bool hasId = false;
-    for (size_t i = 0; i < made.fields.size(); ++i) {
-        FieldInfo& field = made.fields[i];
+    for (size_t i = 0; i < newTable.fields.size(); ++i) {
+        FieldInfo& field = newTable.fields[i];
         if (field.type == norvFieldObjectId && std::exchange(hasId, true)) field.type = norvFieldInteger;
-        sql += (i ? ", " : "") + made.columns[i] + " ";
+        sql += (i ? ", " : "") + newTable.columns[i] + " ";
         ComPtr<IGeometryDef> shape = field.geometry;
         norvGeometryType type = norvGeometryPolygon;
         if (shape) shape->get_GeometryType(&type);
@@ -475,21 +475,21 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     }
     RETURN_IF_FAILED(run(sql + ")"));
     recordCreatedTable(table);
-    for (size_t i = 0; i < made.fields.size(); ++i) {
-        for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"}) {
-            if (CompareNoCase(made.fields[i].name, searched) != 0) continue;
-            const std::string plain = table + " " + made.fields[i].name.ToUtf8();
-            std::string index = plain;  // a renamed table keeps the names of its indexes
-            for (int copy = 2; isTaken(index); ++copy) index = plain + " " + std::to_string(copy);
-            RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(index) + " ON " + made.source + "(" + made.columns[i] + ")"));
+    for (size_t i = 0; i < newTable.fields.size(); ++i) {
+        for (const wchar_t* indexedField : {L"block_key", L"raster_id", L"rasterband_id"}) {
+            if (CompareNoCase(newTable.fields[i].name, indexedField) != 0) continue;
+            const std::string baseName = table + " " + newTable.fields[i].name.ToUtf8();
+            std::string index = baseName;  // a renamed table keeps the names of its indexes
+            for (int copy = 2; isTaken(index); ++copy) index = baseName + " " + std::to_string(copy);
+            RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(index) + " ON " + newTable.source + "(" + newTable.columns[i] + ")"));
         }
     }
     Statement contents;
     RETURN_IF_FAILED(prepare("INSERT INTO gpkg_contents(table_name, data_type, identifier) VALUES (?1, ?2, ?1)", contents));
     bindText(contents, 1, table);
-    sqlite3_bind_text(contents, 2, made.shape >= 0 ? "features" : "attributes", -1, SQLITE_STATIC);
+    sqlite3_bind_text(contents, 2, newTable.shape >= 0 ? "features" : "attributes", -1, SQLITE_STATIC);
     RETURN_IF_FAILED(run(contents));
-    for (const FieldInfo& field : made.fields) RETURN_IF_FAILED(describeField(made, field));
+    for (const FieldInfo& field : newTable.fields) RETURN_IF_FAILED(describeField(newTable, field));
     schemas.clear();
     RETURN_IF_FAILED(readSchema(table, schema));
     return change.commit();
@@ -536,8 +536,8 @@ HRESULT GeodatabaseTables::describeShapes(const TableSchema& table, const FieldI
 }
 
 HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     if (field.name.IsEmpty() || field.type == norvFieldObjectId || (field.type == norvFieldGeometry && table.shape >= 0))
         return E_INVALIDARG;
     Change change(*this);
@@ -550,8 +550,8 @@ HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& f
 }
 
 HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     RETURN_IF_FAILED(moveRaster(table.name.ToUtf8(), nullptr));
@@ -597,8 +597,8 @@ HRESULT GeodatabaseTables::deleteTableEntries(const std::string& table) {
 }
 
 HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& name, SchemaPtr& schema) {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     const std::string from = table.name.ToUtf8(), to = name.ToUtf8();
     if (to.empty() || isSystemTable(to)) return E_INVALIDARG;
     if (to == from) return readSchema(from, schema);
@@ -631,10 +631,10 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     RETURN_IF_FAILED(run(title));
     schemas.clear();
     objectIdsChanged();
-    SchemaPtr renamed;
-    RETURN_IF_FAILED(readSchema(to, renamed));
+    SchemaPtr newSchema;
+    RETURN_IF_FAILED(readSchema(to, newSchema));
     RETURN_IF_FAILED(change.commit());
-    schema = renamed;
+    schema = newSchema;
     return S_OK;
 }
 
@@ -646,26 +646,26 @@ bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a vie
 }
 
 bool GeodatabaseTables::hasTable(const String& name) {
-    const ReadAccess shown(*this);
+    const ReadAccess reader(*this);
     Statement find;
-    if (FAILED(shown->prepare("SELECT 1 FROM pragma_table_info(?1)", find)))
+    if (FAILED(reader->prepare("SELECT 1 FROM pragma_table_info(?1)", find)))
         return false;
     bindText(find, 1, name.ToUtf8());
-    return shown->nextRow(find);
+    return reader->nextRow(find);
 }
 
 HRESULT GeodatabaseTables::tableNames(std::vector<String>& names) {
-    const ReadAccess shown(*this);
+    const ReadAccess reader(*this);
     Statement list;
-    RETURN_IF_FAILED(shown->prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
-    while (shown->nextRow(list))
+    RETURN_IF_FAILED(reader->prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
+    while (reader->nextRow(list))
         if (String name = columnText(list, 0); !isSystemTable(name.ToUtf8())) names.push_back(name);
     return S_OK;
 }
 
 HRESULT GeodatabaseTables::execute(const wchar_t* text) {
-    const WriteAccess turn(*this);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*this);
+    RETURN_IF_FAILED(access.result);
     RETURN_IF_FAILED(lateFailure());
     std::string sql;
     if (!text || !*text) return E_INVALIDARG;
@@ -680,7 +680,7 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
     const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> owner(statement, sqlite3_finalize);
 
     std::vector<std::unique_ptr<TableLock>> locks;
-    SchemaPtr dropped;
+    SchemaPtr droppedSchema;
     Change change(*this);
     if (!sqlite3_stmt_readonly(statement)) RETURN_IF_FAILED(change.begin());
     for (const std::string& table : permissions.changed) {
@@ -689,9 +689,9 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
         locks.push_back(std::make_unique<TableLock>(schema->lockFile, true, true));
         if (!*locks.back()) return TABLE_E_LOCKED;
         RETURN_IF_FAILED(beforeDeletion(*schema));
-        if (table == permissions.dropped) dropped = schema;
+        if (table == permissions.dropped) droppedSchema = schema;
     }
-    RETURN_IF_FAILED(dropped ? deleteTable(*dropped) : run(statement));
+    RETURN_IF_FAILED(droppedSchema ? deleteTable(*droppedSchema) : run(statement));
     objectIdsChanged();
     return sqlite3_stmt_readonly(statement) ? S_OK : change.commit();
 }

@@ -12,7 +12,7 @@ class InsertCursor final : public ComObject<InsertCursor, ICursor, IPresetIdCurs
 public:
     InsertCursor(Table* table, SchemaPtr schema) : table(table), schema(std::move(schema)) {}
     ~InsertCursor() override {
-        if (!opened) return;
+        if (!isOpen) return;
         {
             const std::lock_guard guard(table->database->mutex);
             table->database->flush();  // a failure breaks the transaction, whose commit then returns it
@@ -27,21 +27,21 @@ public:
         RETURN_IF_FAILED(table->database->lateFailure());
         if (!table->lock(*schema, true))
             return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
-        opened = true;
+        isOpen = true;
         table->database->openEditor();
-        std::string names = "_rowid_", values = "?1", plainNames, selected;
+        std::string names = "_rowid_", values = "?1", plainNames, batchNames;
         int parameter = 1;
         for (size_t i = 0; i < schema->columns.size(); ++i) {
             if (int32_t(i) == schema->objectId) continue;
             names += ", " + schema->columns[i];
             values += ", ?" + std::to_string(++parameter);
-            plainNames += (selected.empty() ? "" : ", ") + schema->columns[i];
-            selected.append(selected.empty() ? "c" : ", c").append(std::to_string(i));
+            plainNames += (batchNames.empty() ? "" : ", ") + schema->columns[i];
+            batchNames.append(batchNames.empty() ? "c" : ", c").append(std::to_string(i));
         }
         const std::string start = "INSERT INTO " + schema->source + "(";
-        batches = schema->isOurs && schema->objectId >= 0 && !selected.empty() && schema->columns.size() <= RowBatch::maxColumns;
-        if (batches)
-            RETURN_IF_FAILED(table->database->prepare(start + plainNames + ") SELECT " + selected + " FROM norv_batch(?1)", insertBatch));
+        usesBatches = schema->isOurs && schema->objectId >= 0 && !batchNames.empty() && schema->columns.size() <= RowBatch::maxColumns;
+        if (usesBatches)
+            RETURN_IF_FAILED(table->database->prepare(start + plainNames + ") SELECT " + batchNames + " FROM norv_batch(?1)", insertBatch));
         return table->database->prepare(start + names + ") VALUES (" + values + ")", insert);
     }
 
@@ -55,19 +55,19 @@ public:
 
     HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override {
         return guarded([&]() -> HRESULT {
-            int64_t assigned = 0;
-            RETURN_IF_FAILED(write(buffer, false, assigned));
+            int64_t newId = 0;
+            RETURN_IF_FAILED(write(buffer, false, newId));
             if (!id) return S_OK;
             VariantInit(id);
-            const bool isShort = assigned == int32_t(assigned);
+            const bool isShort = newId == int32_t(newId);
             id->vt = isShort ? VT_I4 : VT_I8;
-            if (isShort) id->lVal = int32_t(assigned); else id->llVal = assigned;
+            if (isShort) id->lVal = int32_t(newId); else id->llVal = newId;
             return S_OK;
         });
     }
     HRESULT InsertRowWithId(IRowBuffer* buffer) override {
-        int64_t assigned;
-        return guarded([&] { return write(buffer, true, assigned); });
+        int64_t newId;
+        return guarded([&] { return write(buffer, true, newId); });
     }
 
 private:
@@ -79,11 +79,11 @@ private:
             if (lastValues && lastValues->schema != schema && !hasSameCells(*lastValues->schema)) lastValues = nullptr;
         }
         if (!lastValues) RETURN_IF_FAILED(convert(buffer));
-        const RowData& row = lastValues ? lastValues->data : converted->data;
+        const RowData& row = lastValues ? lastValues->data : convertedBuffer->data;
 
         Database& database = *table->database;
-        const WriteAccess turn(database);
-        RETURN_IF_FAILED(turn.result);
+        const WriteAccess access(database);
+        RETURN_IF_FAILED(access.result);
         RETURN_IF_FAILED(database.beginChange());
         if (withId) {
             id = row.id;
@@ -93,7 +93,7 @@ private:
         }
         bool isNext = false;
         RETURN_IF_FAILED(database.nextObjectId(*schema, id, isNext));
-        if (batches && isNext && isLight(row)) return addToBatch(row);
+        if (usesBatches && isNext && isLight(row)) return addToBatch(row);
         RETURN_IF_FAILED(database.flush());
         const HRESULT result = insertNow(row, id);
         if (FAILED(result)) database.objectIdsChanged();
@@ -153,32 +153,32 @@ private:
     }
 
     HRESULT convert(IRowBuffer* buffer) {  // a row of another table, or a buffer of another class: by position
-        converted = makeObject<RowBuffer>(schema);
+        convertedBuffer = makeObject<RowBuffer>(schema);
         for (size_t i = 0; i < schema->fields.size(); ++i) {
             Variant value;
             if (buffer->get_Value(int32_t(i), value.Out()) != S_OK) break;
-            RETURN_IF_FAILED(converted->putValue(int32_t(i), value));
+            RETURN_IF_FAILED(convertedBuffer->putValue(int32_t(i), value));
         }
         return S_OK;
     }
 
     const ComPtr<Table> table;
     const SchemaPtr schema;
-    bool opened = false;
+    bool isOpen = false;
     Statement insert, insertBatch;
     RowBatch batch;
-    bool batches = false;
+    bool usesBatches = false;
     ComPtr<IRowBuffer> lastBuffer;
     RowValues* lastValues = nullptr;  // of that buffer, when it is one of this table
-    ComPtr<RowBuffer> converted;
+    ComPtr<RowBuffer> convertedBuffer;
 };
 
 }
 
 HRESULT openInsertCursor(Table* table, ICursor** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    const WriteAccess turn(*table->database);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*table->database);
+    RETURN_IF_FAILED(access.result);
     const SchemaPtr schema = table->schema();
     if (schema->readOnly) return STG_E_ACCESSDENIED;
     auto cursor = makeObject<InsertCursor>(table, schema);

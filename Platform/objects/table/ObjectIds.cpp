@@ -17,7 +17,7 @@ public:
         if (!sorted) {
             std::sort(ids.begin(), ids.end());
             ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
-            if (started) position = size_t(std::upper_bound(ids.begin(), ids.end(), last) - ids.begin());
+            if (started) position = size_t(std::upper_bound(ids.begin(), ids.end(), lastId) - ids.begin());
             sorted = true;
         }
         return ids;
@@ -39,7 +39,7 @@ public:
     HRESULT Next(int64_t* id) override {
         if (!id) return E_POINTER;
         if (position >= values().size()) return S_FALSE;
-        *id = last = ids[position++];
+        *id = lastId = ids[position++];
         started = true;
         return S_OK;
     }
@@ -49,9 +49,9 @@ public:
         RETURN_IF_FAILED(answer(nullptr, common));
         if (!other) return E_INVALIDARG;
         return guarded([&] {
-            const std::vector<int64_t> theirs = objectIds(other);
+            const std::vector<int64_t> otherIds = objectIds(other);
             auto result = makeObject<FIDSet>();
-            std::set_intersection(values().begin(), values().end(), theirs.begin(), theirs.end(), std::back_inserter(result->ids));
+            std::set_intersection(values().begin(), values().end(), otherIds.begin(), otherIds.end(), std::back_inserter(result->ids));
             *common = result.detach();
             return S_OK;
         });
@@ -72,13 +72,13 @@ public:
         RETURN_IF_FAILED(HxStreamRead(stream, count));
         if (count < 0) return E_FAIL;
         return guarded([&]() -> HRESULT {
-            std::vector<int64_t> read;  // grows with the data: the count may be damaged
+            std::vector<int64_t> newIds;  // grows with the data: the count may be damaged
             for (int64_t i = 0; i < count; ++i) {
                 int64_t id = 0;
                 RETURN_IF_FAILED(HxStreamRead(stream, id));
-                read.push_back(id);
+                newIds.push_back(id);
             }
-            ids.swap(read);
+            ids.swap(newIds);
             sorted = false;
             return Reset();
         });
@@ -87,16 +87,16 @@ public:
 private:
     mutable std::vector<int64_t> ids;  // sorted on first use
     mutable bool sorted = true;
-    mutable size_t position = 0;  // of the next id to return; `last` finds it again after others were added
+    mutable size_t position = 0;  // of the next id to return; `lastId` finds it again after others were added
     bool started = false;
-    int64_t last = 0;
+    int64_t lastId = 0;
 };
 const RegisterClass<FIDSet> registration{CLSID_FIDSet, L"FIDSet"};
 
 }
 
 std::vector<int64_t> objectIds(IFIDSet* set) {
-    if (auto* own = dynamic_cast<FIDSet*>(set)) return own->values();
+    if (auto* setImpl = dynamic_cast<FIDSet*>(set)) return setImpl->values();
     std::vector<int64_t> ids;
     if (!set) return ids;
     set->Reset();

@@ -59,23 +59,23 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
     if (!where.IsEmpty()) RETURN_IF_FAILED(translateCondition(where, names, condition));
     if (condition.find_first_not_of(' ') == condition.npos) condition.clear();
 
-    if (auto extras = query<IQueryFilterExtras>(filter)) {
+    if (auto filterExtras = query<IQueryFilterExtras>(filter)) {
         BString clause;
-        extras->get_PostfixClause(&clause);
+        filterExtras->get_PostfixClause(&clause);
         if (!clause.IsEmpty()) RETURN_IF_FAILED(translateCondition(clause, {}, postfix));
     }
-    if (auto withIds = query<IQueryFilterIds>(filter)) {
+    if (auto idFilter = query<IQueryFilterIds>(filter)) {
         ComPtr<IFIDSet> set;
-        withIds->get_FIDSet(&set);
+        idFilter->get_FIDSet(&set);
         hasIds = bool(set);
         ids = objectIds(set.get());
     }
-    if (auto spatial = query<ISpatialFilter>(filter); spatial && schema.shape >= 0) {
+    if (auto spatialFilter = query<ISpatialFilter>(filter); spatialFilter && schema.shape >= 0) {
         ComPtr<IGeometry> geometry;
         int32_t relationship = 1;
         ComPtr<ISpatialReference> reference;
-        spatial->get_Geometry(&geometry);
-        spatial->get_SpatialRelationship(&relationship);
+        spatialFilter->get_Geometry(&geometry);
+        spatialFilter->get_SpatialRelationship(&relationship);
         if (const auto& definition = schema.fields[schema.shape].geometry) definition->get_SpatialReference(&reference);
         if (geometry && relationship != 1 && relationship != 2) return E_INVALIDARG;
         if (geometry) shape = std::make_unique<ShapeTest>(geometry.get(), relationship, reference.get());
@@ -85,20 +85,20 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
 }
 
 // In the order in which they are to be read.
-HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vector<int64_t>& found) const {
-    found.clear();
+HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vector<int64_t>& foundIds) const {
+    foundIds.clear();
     std::string sql = "SELECT _rowid_" + (shape ? ", " + schema.columns[schema.shape] : std::string()) + " FROM " + schema.source;
     if (!condition.empty()) sql += " WHERE (" + condition + ")";
     if (!postfix.empty()) sql += " " + postfix;
     else if (ordered) sql += " ORDER BY " + schema.columns[schema.blockKey] + ", _rowid_";
     // ids without a row are skipped when the rows are read, but must not be counted
     if (hasIds && !shape && condition.empty() && postfix.empty()) {
-        Statement reading, probe;
-        RETURN_IF_FAILED(database.holdReadTransaction(reading));
+        Statement readTransaction, probe;
+        RETURN_IF_FAILED(database.holdReadTransaction(readTransaction));
         RETURN_IF_FAILED(database.prepare("SELECT 1 FROM " + schema.source + " WHERE _rowid_ = ?1", probe));
         for (const int64_t id : ids) {
             sqlite3_bind_int64(probe, 1, id);
-            if (database.nextRow(probe)) found.push_back(id);
+            if (database.nextRow(probe)) foundIds.push_back(id);
             sqlite3_reset(probe);
         }
         return S_OK;
@@ -111,11 +111,11 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
         const int64_t id = sqlite3_column_int64(statement, 0);
         if (hasIds && !std::binary_search(ids.begin(), ids.end(), id)) continue;
         if (shape && !shape->accepts(sqlite3_column_blob(statement, 1), size_t(sqlite3_column_bytes(statement, 1)))) continue;
-        found.push_back(id);
+        foundIds.push_back(id);
     }
     if (code == SQLITE_INTERRUPT) return RASTER_E_CANCELLED;
     if (code != SQLITE_DONE) return database.failure(code);
-    if (!ordered) std::sort(found.begin(), found.end());
+    if (!ordered) std::sort(foundIds.begin(), foundIds.end());
     return S_OK;
 }
 

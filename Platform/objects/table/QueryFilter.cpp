@@ -34,8 +34,8 @@ public:
     HRESULT AddField(BSTR name) override {
         if (!name || !*name) return E_INVALIDARG;
         if (subFields == L"*") return S_OK;
-        for (const String& listed : DelimitedList(subFields, L','))
-            if (CompareNoCase(listed, name) == 0) return S_OK;
+        for (const String& listedName : DelimitedList(subFields, L','))
+            if (CompareNoCase(listedName, name) == 0) return S_OK;
         subFields += L",";
         subFields += name;
         return S_OK;

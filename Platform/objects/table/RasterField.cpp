@@ -17,7 +17,7 @@ public:
 
     HRESULT get_RasterDataset(IRasterDataset** dataset) override {
         RETURN_IF_FAILED(answer(nullptr, dataset));
-        if (!opened) {
+        if (!rasterDataset) {
             ComPtr<IMemoryBlobStream> blob;
             ComPtr<IName> name;
             ComPtr<IUnknown> object;
@@ -26,30 +26,30 @@ public:
             RETURN_IF_FAILED(LoadObject(blob.get(), name));
             if (!name) return S_OK;
             RETURN_IF_FAILED(name->Open(&object));
-            opened = query<IRasterDataset>(object);
+            rasterDataset = query<IRasterDataset>(object);
         }
-        return opened.copyTo(dataset);
+        return rasterDataset.copyTo(dataset);
     }
     HRESULT get_Raster(IRaster** raster) override {
         RETURN_IF_FAILED(answer(nullptr, raster));
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(get_RasterDataset(&dataset));
-        if (auto full = query<IRasterDataset2>(dataset)) return full->CreateFullRaster(raster);
+        if (auto dataset2 = query<IRasterDataset2>(dataset)) return dataset2->CreateFullRaster(raster);
         return dataset ? dataset->CreateDefaultRaster(raster) : S_OK;
     }
 
 private:
     const std::string bytes;
-    ComPtr<IRasterDataset> opened;
+    ComPtr<IRasterDataset> rasterDataset;
 };
 
 // A raster in memory whose name opens nothing, or a file of that name: only a memory workspace finds its rasters again.
 bool isUnreachable(IDataset* dataset, IName* name) {
     const auto raster = query<IRasterDataset>(dataset);
     BString format;
-    ComPtr<IUnknown> found;
+    ComPtr<IUnknown> object;
     return raster && raster->get_Format(&format) == S_OK && format == L"MEM"
-           && (!name || FAILED(name->Open(&found)) || !sameObject(found.get(), dataset));
+           && (!name || FAILED(name->Open(&object)) || !sameObject(object.get(), dataset));
 }
 
 }

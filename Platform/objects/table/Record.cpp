@@ -57,8 +57,8 @@ norvFieldType fieldTypeOf(String name) {
                  {L"Geometry", norvFieldGeometry},
                  {L"Blob", norvFieldBlob},
                  {L"Raster", norvFieldRaster}};
-    for (const auto& known : names)
-        if (name.CompareNoCase(known.name) == 0) return known.type;
+    for (const auto& entry : names)
+        if (name.CompareNoCase(entry.name) == 0) return entry.type;
     return norvFieldText;
 }
 
@@ -108,16 +108,16 @@ private:
         int32_t count = 0;
         json->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
-            ComPtr<IJSONObject> described;
+            ComPtr<IJSONObject> jsonField;
             BString name, type, alias;
-            if (json->GetObject(i, &described, nullptr) != S_OK || described->GetString(L"name"_bstr, &name, nullptr) != S_OK) continue;
-            described->GetString(L"type"_bstr, &type, nullptr);
-            described->GetString(L"alias"_bstr, &alias, nullptr);
+            if (json->GetObject(i, &jsonField, nullptr) != S_OK || jsonField->GetString(L"name"_bstr, &name, nullptr) != S_OK) continue;
+            jsonField->GetString(L"type"_bstr, &type, nullptr);
+            jsonField->GetString(L"alias"_bstr, &alias, nullptr);
             FieldInfo field;
             field.name = name;
             field.alias = alias;
             field.type = fieldTypeOf(String(type));
-            described->GetLong(L"length"_bstr, &field.length, nullptr);
+            jsonField->GetLong(L"length"_bstr, &field.length, nullptr);
             fields.push_back(field);
         }
     }
@@ -131,8 +131,8 @@ private:
             if (field.type == norvFieldGeometry) {
                 if (shape) if (auto geometry = readShape(shape.get())) value = Variant(geometry);
             } else if (attributes) {
-                Variant read;
-                if (attributes->GetValue(BString(field.name), read.Out(), nullptr) == S_OK) value = fieldValue(read, field.type);
+                Variant attribute;
+                if (attributes->GetValue(BString(field.name), attribute.Out(), nullptr) == S_OK) value = fieldValue(attribute, field.type);
             }
             record->values.push_back(std::move(value));
         }

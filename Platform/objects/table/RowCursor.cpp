@@ -15,7 +15,7 @@ public:
     RowCursor(Table* table, SchemaPtr schema, bool recycling, bool forUpdate)
         : table(table), schema(std::move(schema)), recycling(recycling), forUpdate(forUpdate) {}
     ~RowCursor() override {
-        if (!opened) return;
+        if (!isOpen) return;
         if (forUpdate) table->database->closeEditor();
         table->unlock(*schema, forUpdate);
     }
@@ -25,7 +25,7 @@ public:
         RETURN_IF_FAILED(query.compile(filter, *schema));
         if (!table->lock(*schema, forUpdate))
             return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
-        opened = true;
+        isOpen = true;
         if (forUpdate) table->database->openEditor();
         byRange = query.isEverything();
         if (!byRange) return query.findRows(database, *schema, ids);
@@ -40,31 +40,31 @@ public:
     HRESULT NextRow(IRow** row) override {
         RETURN_IF_FAILED(answer(nullptr, row));
         return guarded([&]() -> HRESULT {
-            if (next == filled && !atEnd) RETURN_IF_FAILED(readPortion());
-            if (next == filled) { current.reset(); return S_FALSE; }
-            if (!recycling || !current) current = makeObject<Row>(table.get(), schema);
-            std::swap(current->data, portion[next++]);
-            return ComPtr<IRow>(current.get()).copyTo(row);
+            if (next == rowsRead && !atEnd) RETURN_IF_FAILED(readPortion());
+            if (next == rowsRead) { currentRow.reset(); return S_FALSE; }
+            if (!recycling || !currentRow) currentRow = makeObject<Row>(table.get(), schema);
+            std::swap(currentRow->data, portion[next++]);
+            return ComPtr<IRow>(currentRow.get()).copyTo(row);
         });
     }
 
     HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
-    HRESULT UpdateRow(IRow* given) override {
-        auto* row = dynamic_cast<Row*>(given);
-        if (!row) return E_INVALIDARG;
-        return change([&] { return row->write(); });
+    HRESULT UpdateRow(IRow* row) override {
+        auto* rowImpl = dynamic_cast<Row*>(row);
+        if (!rowImpl) return E_INVALIDARG;
+        return change([&] { return rowImpl->write(); });
     }
     HRESULT DeleteRow() override {
-        if (!current) return E_UNEXPECTED;
-        return change([&] { return current->erase(); });
+        if (!currentRow) return E_UNEXPECTED;
+        return change([&] { return currentRow->erase(); });
     }
 
 private:
     template <class Work> HRESULT change(Work&& work) {
         if (!forUpdate) return E_NOTIMPL;
         return guarded([&]() -> HRESULT {
-            const WriteAccess turn(*table->database);
-            RETURN_IF_FAILED(turn.result);
+            const WriteAccess access(*table->database);
+            RETURN_IF_FAILED(access.result);
             RETURN_IF_FAILED(table->database->beginChange());
             return work();
         });
@@ -72,22 +72,22 @@ private:
 
     HRESULT readPortion() {
         constexpr size_t maxRows = 1024, maxBytes = 4 << 20;
-        const ReadAccess shown(*table->database);
-        Database& database = *shown;
-        Statement reading, statement;
-        if (!byRange) RETURN_IF_FAILED(database.holdReadTransaction(reading));
+        const ReadAccess reader(*table->database);
+        Database& database = *reader;
+        Statement readTransaction, statement;
+        if (!byRange) RETURN_IF_FAILED(database.holdReadTransaction(readTransaction));
         if (sql.empty())
             sql = selectRows(*schema, query.loaded)
                   + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");
         RETURN_IF_FAILED(database.prepare(sql, statement));
-        next = filled = 0;
+        next = rowsRead = 0;
         size_t bytes = 0;
         portionRows = std::min(portionRows * 4, maxRows);  // a caller that needs one row does not pay for a thousand
         if (byRange) {
             sqlite3_bind_int64(statement, 1, position);
             sqlite3_bind_int64(statement, 2, lastId);
         }
-        while (filled < portionRows && bytes < maxBytes) {
+        while (rowsRead < portionRows && bytes < maxBytes) {
             if (!byRange) {
                 if (nextId == ids.size()) { atEnd = true; break; }
                 sqlite3_reset(statement);
@@ -100,8 +100,8 @@ private:
                 break;
             }
             if (code != SQLITE_ROW) return database.failure(code);
-            if (filled == portion.size()) portion.emplace_back();
-            RowData& row = portion[filled++];
+            if (rowsRead == portion.size()) portion.emplace_back();
+            RowData& row = portion[rowsRead++];
             readRow(statement, *schema, query.loaded, row);
             position = row.id;
             for (const Cell& cell : row.cells) if (cell.kind >= Cell::Text) bytes += cell.bytes.size();
@@ -112,15 +112,15 @@ private:
     const ComPtr<Table> table;
     const SchemaPtr schema;
     const bool recycling, forUpdate;
-    bool opened = false, byRange = false, atEnd = false;
+    bool isOpen = false, byRange = false, atEnd = false;
     Query query;
     std::string sql;
     std::vector<int64_t> ids;
     size_t nextId = 0;
     int64_t position = LLONG_MIN, lastId = 0;
     std::vector<RowData> portion;
-    size_t next = 0, filled = 0, portionRows = 4;
-    ComPtr<Row> current;
+    size_t next = 0, rowsRead = 0, portionRows = 4;
+    ComPtr<Row> currentRow;
 };
 
 }
@@ -136,8 +136,8 @@ HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool f
         return S_OK;
     };
     if (!forUpdate) return open(*ReadAccess(*table->database));
-    const WriteAccess turn(*table->database);
-    RETURN_IF_FAILED(turn.result);
+    const WriteAccess access(*table->database);
+    RETURN_IF_FAILED(access.result);
     return open(*table->database);
 }
 

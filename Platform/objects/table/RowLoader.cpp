@@ -18,15 +18,15 @@ public:
             ComPtr<IFields> from, to;
             RETURN_IF_FAILED(source->get_Fields(&from));
             RETURN_IF_FAILED(target->get_Fields(&to));
-            const FieldInfos given = describe(from.get()), wanted = describe(to.get());
+            const FieldInfos sourceFields = describe(from.get()), targetFields = describe(to.get());
             std::vector<std::pair<int32_t, int32_t>> map;
-            int32_t ids = -1;
-            for (size_t i = 0; i < wanted.size(); ++i) {
-                const int32_t match = findField(given, wanted[i].name);
+            int32_t idField = -1;
+            for (size_t i = 0; i < targetFields.size(); ++i) {
+                const int32_t match = findField(sourceFields, targetFields[i].name);
                 if (match < 0) continue;
-                const norvFieldType type = given[match].type;
-                if (wanted[i].type != norvFieldObjectId) map.emplace_back(match, int32_t(i));
-                else if (type == norvFieldInteger || type == norvFieldSmallInteger) ids = match;
+                const norvFieldType type = sourceFields[match].type;
+                if (targetFields[i].type != norvFieldObjectId) map.emplace_back(match, int32_t(i));
+                else if (type == norvFieldInteger || type == norvFieldSmallInteger) idField = match;
             }
             ComPtr<ICursor> rows, inserts;
             ComPtr<IRowBuffer> buffer;
@@ -34,26 +34,26 @@ public:
             RETURN_IF_FAILED(target->Insert(VARIANT_TRUE, &inserts));
             RETURN_IF_FAILED(target->CreateRowBuffer(&buffer));
             ComPtr<IRow> row;
-            HRESULT next;
-            while ((next = rows->NextRow(&row)) == S_OK) {
-                const HRESULT result = copyRow(row.get(), buffer.get(), map, ids, inserts.get());
+            HRESULT status;
+            while ((status = rows->NextRow(&row)) == S_OK) {
+                const HRESULT result = copyRow(row.get(), buffer.get(), map, idField, inserts.get());
                 if (FAILED(result) && !skipsFailedRows) return result;
             }
-            return FAILED(next) ? next : S_OK;
+            return FAILED(status) ? status : S_OK;
         });
     }
 
 private:
-    static HRESULT copyRow(IRow* row, IRowBuffer* buffer, const std::vector<std::pair<int32_t, int32_t>>& map, int32_t ids,
+    static HRESULT copyRow(IRow* row, IRowBuffer* buffer, const std::vector<std::pair<int32_t, int32_t>>& map, int32_t idField,
                            ICursor* inserts) {
         for (const auto& [from, to] : map) {
             Variant value;
             RETURN_IF_FAILED(row->get_Value(from, value.Out()));
             RETURN_IF_FAILED(buffer->put_Value(to, value));
         }
-        if (ids < 0) return inserts->InsertRow(buffer, nullptr);
+        if (idField < 0) return inserts->InsertRow(buffer, nullptr);
         Variant id;
-        RETURN_IF_FAILED(row->get_Value(ids, id.Out()));
+        RETURN_IF_FAILED(row->get_Value(idField, id.Out()));
         if (!id.IsInteger()) return inserts->InsertRow(buffer, nullptr);
         query<IRowObjectId>(buffer)->put_OID(int32_t(id));
         return query<IPresetIdCursor>(inserts)->InsertRowWithId(buffer);
@@ -69,9 +69,9 @@ public:
         return guarded([&] { Unregister(table); entries.emplace_back(table, band); return S_OK; });
     }
     HRESULT Unregister(ITable* table) override {
-        const size_t before = entries.size();
+        const size_t oldCount = entries.size();
         std::erase_if(entries, [&](const auto& entry) { return entry.first == table; });
-        return entries.size() < before ? S_OK : S_FALSE;
+        return entries.size() < oldCount ? S_OK : S_FALSE;
     }
 private:
     std::vector<std::pair<ITable*, IGeoDataset*>> entries;  // no references: both live longer than their dataset's registry

@@ -57,8 +57,8 @@ HRESULT RowBuffer::TakeValue(int32_t index, IRowBuffer* row, int32_t from) {
         return S_FALSE;
     const norvFieldType type = schema->fields[size_t(index)].type;
     const Cell& value = sourceValues->data.cells[size_t(from)];
-    const Cell::Kind usual = type <= norvFieldInteger ? Cell::Integer : type <= norvFieldDouble ? Cell::Real : Cell::Text;
-    if (type > norvFieldText || type != sourceValues->schema->fields[size_t(from)].type || value.kind != usual) return S_FALSE;
+    const Cell::Kind expectedKind = type <= norvFieldInteger ? Cell::Integer : type <= norvFieldDouble ? Cell::Real : Cell::Text;
+    if (type > norvFieldText || type != sourceValues->schema->fields[size_t(from)].type || value.kind != expectedKind) return S_FALSE;
     data.cells[size_t(index)] = value;
     data.cells[size_t(index)].changed = true;
     return S_OK;
@@ -92,23 +92,23 @@ HRESULT Row::get_RasterDataset(IRasterDataset** dataset) {
 
 HRESULT Row::write() {
     std::string sql;
-    std::vector<Cell*> changed;
+    std::vector<Cell*> changedCells;
     for (size_t i = 0; i < data.cells.size(); ++i) {
         Cell& cell = data.cells[i];
         if (!cell.changed || int32_t(i) == schema->objectId) continue;
-        sql += (changed.empty() ? " SET " : ", ") + schema->columns[i] + " = ?" + std::to_string(changed.size() + 2);
-        changed.push_back(&cell);
+        sql += (changedCells.empty() ? " SET " : ", ") + schema->columns[i] + " = ?" + std::to_string(changedCells.size() + 2);
+        changedCells.push_back(&cell);
     }
-    if (changed.empty()) return S_OK;
+    if (changedCells.empty()) return S_OK;
     Database& database = *table->database;
     Statement statement;
     RETURN_IF_FAILED(database.prepare("UPDATE " + schema->source + sql + " WHERE _rowid_ = ?1", statement));
     sqlite3_bind_int64(statement, 1, data.id);
-    for (size_t i = 0; i < changed.size(); ++i)
-        if (const int code = bindCell(statement, int(i + 2), *changed[i]); code != SQLITE_OK) return database.failure(code);
+    for (size_t i = 0; i < changedCells.size(); ++i)
+        if (const int code = bindCell(statement, int(i + 2), *changedCells[i]); code != SQLITE_OK) return database.failure(code);
     RETURN_IF_FAILED(database.run(statement));
     if (sqlite3_changes(database.connection()) == 0) return DATASET_E_MISSING;
-    for (Cell* cell : changed) cell->changed = false;
+    for (Cell* cell : changedCells) cell->changed = false;
     return S_OK;
 }
 
@@ -128,8 +128,8 @@ namespace {
 HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
     return guarded([&]() -> HRESULT {
         if (schema.readOnly) return STG_E_ACCESSDENIED;
-        const WriteAccess turn(*table.database);
-        RETURN_IF_FAILED(turn.result);
+        const WriteAccess access(*table.database);
+        RETURN_IF_FAILED(access.result);
         const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
         Change change(*table.database);

@@ -25,9 +25,9 @@ enum BoxSide : intptr_t { MinX, MaxX, MinY, MaxY, IsEmpty };
 void boxFunction(sqlite3_context* context, int, sqlite3_value** values) {
     ShapeHeader header;
     const auto side = BoxSide(intptr_t(sqlite3_user_data(context)));
-    const bool known = sqlite3_value_type(values[0]) == SQLITE_BLOB
+    const bool isValid = sqlite3_value_type(values[0]) == SQLITE_BLOB
                        && readShapeHeader(sqlite3_value_blob(values[0]), size_t(sqlite3_value_bytes(values[0])), header);
-    if (!known) return sqlite3_result_null(context);
+    if (!isValid) return sqlite3_result_null(context);
     if (side == IsEmpty) return sqlite3_result_int(context, header.empty);
     if (header.empty) return sqlite3_result_null(context);
     sqlite3_result_double(context, side == MinX ? header.xmin : side == MaxX ? header.xmax : side == MinY ? header.ymin : header.ymax);
@@ -65,10 +65,10 @@ bool readShapeHeader(const void* data, size_t size, ShapeHeader& header) {
             memcpy(&box[i], number, 8);
         }
     } else {  // points have no box
-        const ReadShape read(bytes + header.length, size - header.length);
-        if (!read.shape) return false;
+        const ReadShape ogrShape(bytes + header.length, size - header.length);
+        if (!ogrShape.shape) return false;
         OGREnvelope envelope;
-        OGR_G_GetEnvelope(read.shape, &envelope);
+        OGR_G_GetEnvelope(ogrShape.shape, &envelope);
         box[0] = envelope.MinX; box[1] = envelope.MaxX; box[2] = envelope.MinY; box[3] = envelope.MaxY;
     }
     header.xmin = box[0]; header.xmax = box[1]; header.ymin = box[2]; header.ymax = box[3];
@@ -102,20 +102,20 @@ struct ShapeTest::Exact : ReadShape {
     using ReadShape::ReadShape;
 };
 
-ShapeTest::ShapeTest(IGeometry* given, int32_t relationship, ISpatialReference* tableReference) {
-    ComPtr<IGeometry> shape = given;
+ShapeTest::ShapeTest(IGeometry* shape, int32_t relationship, ISpatialReference* tableReference) {
+    ComPtr<IGeometry> tableShape = shape;
     ComPtr<ISpatialReference> reference;
-    shape->get_SpatialReference(&reference);
+    tableShape->get_SpatialReference(&reference);
     if (tableReference && reference && !sameValue(reference, ComPtr<ISpatialReference>(tableReference))) {
-        shape = copyOf(shape);
-        shape->Project(tableReference);
+        tableShape = copyOf(tableShape);
+        tableShape->Project(tableReference);
     }
     ComPtr<IEnvelope> envelope;
     norvGeometryType type = norvGeometryEnvelope;
-    shape->get_GeometryType(&type);
-    if (shape->get_Envelope(&envelope) == S_OK && envelope) envelope->QueryWKSEnvelope(&box);
+    tableShape->get_GeometryType(&type);
+    if (tableShape->get_Envelope(&envelope) == S_OK && envelope) envelope->QueryWKSEnvelope(&box);
     if (relationship == 2) return;
-    if (const std::string wkb = ToWkb(shape.get()); !wkb.empty()) exact = std::make_unique<Exact>(wkb.data(), wkb.size());
+    if (const std::string wkb = ToWkb(tableShape.get()); !wkb.empty()) exact = std::make_unique<Exact>(wkb.data(), wkb.size());
 }
 ShapeTest::~ShapeTest() = default;
 
@@ -124,8 +124,8 @@ bool ShapeTest::accepts(const void* bytes, size_t size) const {
     if (!readShapeHeader(bytes, size, header) || header.empty || box.IsEmpty()) return false;
     if (header.xmin > box.xmax || header.xmax < box.xmin || header.ymin > box.ymax || header.ymax < box.ymin) return false;
     if (!exact || !exact->shape) return true;
-    const ReadShape other(static_cast<const char*>(bytes) + header.length, size - header.length);
-    return other.shape && OGR_G_Intersects(exact->shape, other.shape);
+    const ReadShape rowShape(static_cast<const char*>(bytes) + header.length, size - header.length);
+    return rowShape.shape && OGR_G_Intersects(exact->shape, rowShape.shape);
 }
 
 }

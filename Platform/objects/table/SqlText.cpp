@@ -176,13 +176,13 @@ std::string timestampText(double date) {
 
 bool parseTimestamp(std::string_view text, double* date) {
     size_t at = 0;
-    const auto number = [&](size_t most, int& value) {
+    const auto number = [&](size_t maxDigits, int& value) {
         value = 0;
         const size_t start = at;
-        while (at < text.size() && at - start < most && isDigit(text[at])) value = value * 10 + (text[at++] - '0');
+        while (at < text.size() && at - start < maxDigits && isDigit(text[at])) value = value * 10 + (text[at++] - '0');
         return at > start;
     };
-    const auto skip = [&](std::string_view any) { return at < text.size() && any.find(text[at]) != any.npos && ++at; };
+    const auto skip = [&](std::string_view characters) { return at < text.size() && characters.find(text[at]) != characters.npos && ++at; };
     const auto blanks = [&] { while (skip(" ")) {} };
     int year, month, day, hour = 0, minute = 0, second = 0, zone = 0;
     double fraction = 0;
@@ -207,10 +207,10 @@ bool parseTimestamp(std::string_view text, double* date) {
     blanks();
     const std::chrono::year_month_day calendar = std::chrono::year(year) / month / day;
     if (at != text.size() || !calendar.ok() || hour > 23 || minute > 59 || second > 59) return false;
-    const double seconds = hour * 3600 + minute * 60 + second - zone + fraction, otherDay = std::floor(seconds / 86400);
-    const double whole = double((std::chrono::sys_days(calendar) - dateZero).count()) + otherDay;
-    const double time = (seconds - otherDay * 86400) / 86400;
-    *date = whole < 0 ? whole - time : whole + time;
+    const double seconds = hour * 3600 + minute * 60 + second - zone + fraction, dayOffset = std::floor(seconds / 86400);
+    const double days = double((std::chrono::sys_days(calendar) - dateZero).count()) + dayOffset;
+    const double time = (seconds - dayOffset * 86400) / 86400;
+    *date = days < 0 ? days - time : days + time;
     return true;
 }
 

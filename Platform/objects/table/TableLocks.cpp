@@ -22,14 +22,14 @@ namespace {
 struct Lock {
     FileLock file;
     int readers = 0, writers = 0;
-    bool ours = false;
+    bool isOurs = false;
 };
 struct Locks {
     std::mutex mutex;
     std::map<std::string, Lock> byFile;
 };
 Locks& locks() {
-    static auto* all = [] {
+    static auto* instance = [] {
         // A forked process holds no locks.
         pthread_atfork([] { locks().mutex.lock(); }, [] { locks().mutex.unlock(); }, [] {
             locks().byFile.clear();
@@ -37,7 +37,7 @@ Locks& locks() {
         });
         return new Locks;  // still exists when the last tables are destroyed at the end of the process
     }();
-    return *all;
+    return *instance;
 }
 
 // Converting a shared flock into an exclusive one releases it in between. So every process takes the folder's own flock, for microseconds,
@@ -45,10 +45,10 @@ Locks& locks() {
 class Gate {
 public:
     explicit Gate(const std::string& folder)
-        : own(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), isOpen(own < 0 || TakeLock(own, LOCK_EX | LOCK_NB)) {}
+        : lock(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), isOpen(lock < 0 || TakeLock(lock, LOCK_EX | LOCK_NB)) {}
     explicit operator bool() const { return isOpen; }
 private:
-    const FileLock own;
+    const FileLock lock;
     const bool isOpen;
 };
 
@@ -73,7 +73,7 @@ bool isOnDisk(int descriptor, const std::string& file) {
 // The process no longer uses the lock. Files of ours stay listed for removeLockFiles, and a few of them open.
 void releaseLock(const std::string& file, Lock& lock) {
     constexpr size_t maxOpen = 100;
-    if (!lock.ours) return void(locks().byFile.erase(file));
+    if (!lock.isOurs) return void(locks().byFile.erase(file));
     lock.file.Unlock();
     if (locks().byFile.size() > maxOpen) lock.file = FileLock();
 }
@@ -83,12 +83,12 @@ std::string geodatabaseOf(const std::filesystem::path& folder) { return folder.p
 
 void makeLockFolder(const std::string& folder) {
     const std::string geodatabase = geodatabaseOf(folder);
-    std::string made = folder + ".XXXXXX";  // nobody finds it before it has its permissions
-    if (access(folder.c_str(), F_OK) == 0 || access(geodatabase.c_str(), F_OK) != 0 || !mkdtemp(made.data())) return;
-    CopyPermissions(made, geodatabase);
-    const auto rename = [&](unsigned flags) { return renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, folder.c_str(), flags); };
+    std::string newFolder = folder + ".XXXXXX";  // nobody finds it before it has its permissions
+    if (access(folder.c_str(), F_OK) == 0 || access(geodatabase.c_str(), F_OK) != 0 || !mkdtemp(newFolder.data())) return;
+    CopyPermissions(newFolder, geodatabase);
+    const auto rename = [&](unsigned flags) { return renameat2(AT_FDCWD, newFolder.c_str(), AT_FDCWD, folder.c_str(), flags); };
     // Not over an empty one, which others may be about to use. Some network disks do not support this.
-    if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(made.c_str());
+    if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(newFolder.c_str());
 }
 
 // If the folder were replaced by a link, other users could have files anywhere opened, created or deleted.
@@ -112,10 +112,10 @@ FileLock openLockFile(const std::string& file) {
     for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes the geodatabase may delete the folder
         if (FileLock found = findLockFile(path); found >= 0) return found;
         makeLockFolder(folder);
-        FileLock made(openat(openFolderOf(path), path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-        if (made < 0) continue;
-        CopyPermissions(made, geodatabaseOf(folder));
-        return made;
+        FileLock newFile(openat(openFolderOf(path), path.filename().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (newFile < 0) continue;
+        CopyPermissions(newFile, geodatabaseOf(folder));
+        return newFile;
     }
     return FileLock();
 }
@@ -125,26 +125,26 @@ bool removeLockFile(const std::string& file) {
     return unlinkat(openFolderOf(path), path.filename().c_str(), 0) == 0;
 }
 
-bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
+bool lockTable(const std::string& file, bool exclusive, bool isOurs, int maxOther) {
     return atGate([&]() -> std::optional<bool> {
         Lock& lock = locks().byFile[file];
-        if ((exclusive ? lock.readers : lock.writers) > most) return false;
+        if ((exclusive ? lock.readers : lock.writers) > maxOther) return false;
         const bool holdsAny = lock.readers + lock.writers > 0;
         if (lock.writers == 0 && (exclusive || !holdsAny)) {
             const std::string folder = std::filesystem::path(file).parent_path();
-            lock.ours = ours;
-            if (ours && lock.file < 0) makeLockFolder(folder);
+            lock.isOurs = isOurs;
+            if (isOurs && lock.file < 0) makeLockFolder(folder);
             const Gate gate(folder);
             if (!gate) {
                 if (!holdsAny) releaseLock(file, lock);
                 return std::nullopt;
             }
             const int kind = exclusive ? LOCK_EX : LOCK_SH;
-            if (!ours) lock.file = FileLock(file, kind);
+            if (!isOurs) lock.file = FileLock(file, kind);
             else if (lock.file < 0 && !holdsAny) lock.file = openLockFile(file);
             // Without a lock file (disk full, no permission) nothing can exclude us.
             const bool isFree = lock.file < 0 || TakeLock(lock.file, kind | LOCK_NB);
-            if (ours && !holdsAny && lock.file >= 0 && !isOnDisk(lock.file, file)) {  // deleted by another process
+            if (isOurs && !holdsAny && lock.file >= 0 && !isOnDisk(lock.file, file)) {  // deleted by another process
                 lock.file = FileLock();
                 return std::nullopt;
             }

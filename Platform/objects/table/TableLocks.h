@@ -10,9 +10,9 @@ inline namespace tessarin {
 namespace tables {
 
 // Shared and exclusive locks on tables against other processes, as flocks on one file per table. Within this process, a lock is refused
-// only if the process holds more than `most` locks of the other kind. `ours`: the file exists for the lock alone; it is created when
+// only if the process holds more than `maxOther` locks of the other kind. `isOurs`: the file exists for the lock alone; it is created when
 // needed and deleted by removeLockFiles.
-bool lockTable(const std::string& file, bool exclusive, bool ours, int most = INT_MAX);  // false while a conflicting lock is held
+bool lockTable(const std::string& file, bool exclusive, bool isOurs, int maxOther = INT_MAX);  // false while a conflicting lock is held
 void unlockTable(const std::string& file, bool exclusive);
 void removeLockFiles(const std::string& folder);  // deletes those that no process holds, and the folder if it is then empty
 
@@ -24,8 +24,8 @@ bool removeLockFile(const std::string& file);
 // Holds a lock as long as it exists, for uses of a table without a cursor.
 class TableLock {
 public:
-    TableLock(const std::string& file, bool exclusive, bool ours, int most = INT_MAX)
-        : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, ours, most)) {}
+    TableLock(const std::string& file, bool exclusive, bool isOurs, int maxOther = INT_MAX)
+        : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, isOurs, maxOther)) {}
     ~TableLock() { unlock(); }
     TableLock(const TableLock&) = delete;
     void unlock() { if (held.exchange(false) && !file.empty() && process == getpid()) unlockTable(file, exclusive); }

@@ -24,9 +24,9 @@ bool Table::supports(const GUID& iid) const {
 }
 
 SchemaPtr Table::schema() {
-    const ReadAccess shown(*database);
-    SchemaPtr newest = known;
-    if (SUCCEEDED(shown->newestSchema(newest))) known = newest;
+    const ReadAccess reader(*database);
+    SchemaPtr newSchema = known;
+    if (SUCCEEDED(reader->newestSchema(newSchema))) known = newSchema;
     return known;
 }
 
@@ -49,9 +49,9 @@ HRESULT Table::AddField(IField* field) {
         if (current->readOnly) return STG_E_ACCESSDENIED;
         const TableLock guard(current->lockFile, true, database->isOurLockFile());
         if (!guard) return TABLE_E_SCHEMA_LOCKED;
-        SchemaPtr changed;
-        RETURN_IF_FAILED(database->addField(*current, describe(field), changed));
-        known = changed;
+        SchemaPtr newSchema;
+        RETURN_IF_FAILED(database->addField(*current, describe(field), newSchema));
+        known = newSchema;
         return S_OK;
     });
 }
@@ -67,16 +67,16 @@ HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
 HRESULT Table::GetRow(int64_t id, IRow** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     return guarded([&]() -> HRESULT {
-        const ReadAccess shown(*database);
+        const ReadAccess reader(*database);
         auto row = makeObject<Row>(this, schema());
-        const std::vector<bool> all(row->schema->fields.size(), true);
+        const std::vector<bool> allFields(row->schema->fields.size(), true);
         Statement statement;
-        RETURN_IF_FAILED(shown->prepare(selectRows(*row->schema, all) + " WHERE _rowid_ = ?1", statement));
+        RETURN_IF_FAILED(reader->prepare(selectRows(*row->schema, allFields) + " WHERE _rowid_ = ?1", statement));
         sqlite3_bind_int64(statement, 1, id);
         const int code = sqlite3_step(statement);
         if (code == SQLITE_DONE) return DATASET_E_MISSING;
-        if (code != SQLITE_ROW) return shown->failure(code);
-        readRow(statement, *row->schema, all, row->data);
+        if (code != SQLITE_ROW) return reader->failure(code);
+        readRow(statement, *row->schema, allFields, row->data);
         *result = row.detach();
         return S_OK;
     });
@@ -92,18 +92,18 @@ HRESULT Table::GetFeature(int64_t id, IFeature** feature) {
 HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
     RETURN_IF_FAILED(answer(0, rows));
     return guarded([&]() -> HRESULT {
-        const ReadAccess shown(*database);
-        RETURN_IF_FAILED(shown->lateFailure());
+        const ReadAccess reader(*database);
+        RETURN_IF_FAILED(reader->lateFailure());
         const SchemaPtr current = schema();
         Query query;
         RETURN_IF_FAILED(query.compile(filter, *current));
         if (query.isPlain())
-            return shown->queryNumber("SELECT count(*) FROM " + current->source
+            return reader->queryNumber("SELECT count(*) FROM " + current->source
                                           + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"),
-                                      *rows);
-        std::vector<int64_t> found;
-        RETURN_IF_FAILED(query.findRows(*shown, *current, found));
-        *rows = int64_t(found.size());
+                                       *rows);
+        std::vector<int64_t> ids;
+        RETURN_IF_FAILED(query.findRows(*reader, *current, ids));
+        *rows = int64_t(ids.size());
         return S_OK;
     });
 }
@@ -120,8 +120,8 @@ HRESULT Table::Insert(VARIANT_BOOL, ICursor** rows) {
 
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
     return guarded([&]() -> HRESULT {
-        const WriteAccess turn(*database);
-        RETURN_IF_FAILED(turn.result);
+        const WriteAccess access(*database);
+        RETURN_IF_FAILED(access.result);
         RETURN_IF_FAILED(database->lateFailure());
         const SchemaPtr current = schema();
         if (current->readOnly) return STG_E_ACCESSDENIED;
@@ -139,10 +139,10 @@ HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
                                   remove));
             RETURN_IF_FAILED(database->run(remove));
         } else {
-            std::vector<int64_t> found;
-            RETURN_IF_FAILED(query.findRows(*database, *current, found));
+            std::vector<int64_t> ids;
+            RETURN_IF_FAILED(query.findRows(*database, *current, ids));
             RETURN_IF_FAILED(database->prepare("DELETE FROM " + current->source + " WHERE _rowid_ = ?1", remove));
-            for (const int64_t id : found) {
+            for (const int64_t id : ids) {
                 sqlite3_bind_int64(remove, 1, id);
                 RETURN_IF_FAILED(database->run(remove));
             }
@@ -164,14 +164,14 @@ HRESULT Table::get_SpatialReference(ISpatialReference** reference) {
 HRESULT Table::get_Extent(IEnvelope** extent) {
     RETURN_IF_FAILED(answer(nullptr, extent));
     return guarded([&]() -> HRESULT {
-        const ReadAccess shown(*database);
+        const ReadAccess reader(*database);
         const std::string shape = "(" + known->columns[known->shape] + ")";
         Statement statement;
-        RETURN_IF_FAILED(shown->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape
+        RETURN_IF_FAILED(reader->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape
                                             + "), max(ST_MaxY" + shape + ") FROM " + known->source,
-                                        statement));
+                                         statement));
         const int code = sqlite3_step(statement);
-        if (code != SQLITE_ROW) return shown->failure(code);
+        if (code != SQLITE_ROW) return reader->failure(code);
         ComPtr<ISpatialReference> reference;
         get_SpatialReference(&reference);
         ComPtr<IEnvelope> box;
@@ -198,10 +198,10 @@ HRESULT Table::get_FullName(IName** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     ComPtr<IName> name, workspaceName;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TableName, name));
-    auto described = query<IDatasetName>(name);
-    described->put_Name(BString(known->name));
+    auto datasetName = query<IDatasetName>(name);
+    datasetName->put_Name(BString(known->name));
     if (auto owner = query<IDataset>(workspace); owner && owner->get_FullName(&workspaceName) == S_OK)
-        described->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
+        datasetName->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
     return name.copyTo(result);
 }
 

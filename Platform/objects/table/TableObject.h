@@ -91,7 +91,7 @@ struct Query {
     HRESULT compile(IQueryFilter* filter, const TableSchema& schema);
     bool isPlain() const { return !hasIds && !shape && postfix.empty(); }  // only `condition` selects rows
     bool isEverything() const { return isPlain() && condition.empty(); }
-    HRESULT findRows(Database& database, const TableSchema& schema, std::vector<int64_t>& found) const;
+    HRESULT findRows(Database& database, const TableSchema& schema, std::vector<int64_t>& foundIds) const;
 };
 
 struct RowData {

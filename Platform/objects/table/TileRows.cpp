@@ -18,9 +18,9 @@ HRESULT Table::Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileV
     if (!firstKey || !lastKey || !visitor) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const std::string first = String(firstKey).ToUtf8(), last = String(lastKey).ToUtf8();
-        const ReadAccess shown(*database, true);
+        const ReadAccess reader(*database, true);
         Statement statement;
-        RETURN_IF_FAILED(shown->prepare(tileQuery, statement));
+        RETURN_IF_FAILED(reader->prepare(tileQuery, statement));
         sqlite3_bind_text(statement, 1, first.data(), int(first.size()), SQLITE_STATIC);
         sqlite3_bind_text(statement, 2, last.data(), int(last.size()), SQLITE_STATIC);
         int code;
@@ -35,7 +35,7 @@ HRESULT Table::Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileV
             tile.length = sqlite3_column_bytes(statement, 4);
             if (const HRESULT result = visitor(tile); result != S_OK) return FAILED(result) ? result : S_OK;
         }
-        return code == SQLITE_DONE ? S_OK : shown->failure(code);
+        return code == SQLITE_DONE ? S_OK : reader->failure(code);
     });
 }
 

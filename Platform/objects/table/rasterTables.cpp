@@ -43,8 +43,8 @@ FieldInfos fieldsOf(const std::vector<Column>& columns) {
 }
 
 std::shared_ptr<tables::Database> databaseOf(IWorkspace* workspace) {
-    auto* place = dynamic_cast<workspaces::TransactionalWorkspace*>(workspace);
-    return place ? place->database : nullptr;
+    auto* workspaceImpl = dynamic_cast<workspaces::TransactionalWorkspace*>(workspace);
+    return workspaceImpl ? workspaceImpl->database : nullptr;
 }
 std::shared_ptr<tables::GeodatabaseTables> tablesOf(IWorkspace* workspace) {
     return std::dynamic_pointer_cast<tables::GeodatabaseTables>(databaseOf(workspace));
@@ -57,11 +57,11 @@ HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
     return guarded([&]() -> HRESULT {
         RasterChange change(workspace);
         RETURN_IF_FAILED(change.begin());
-        const std::pair<const wchar_t*, FieldInfos> made[] = {{L"fras_ras_", fieldsOf({})},
-                                                              {L"fras_bnd_", fieldsOf(bandColumns)},
-                                                              {L"fras_aux_", fieldsOf(partColumns)},
-                                                              {L"fras_blk_", fieldsOf(tileColumns)}};
-        for (const auto& [start, fields] : made) {
+        const std::pair<const wchar_t*, FieldInfos> newTables[] = {{L"fras_ras_", fieldsOf({})},
+                                                                   {L"fras_bnd_", fieldsOf(bandColumns)},
+                                                                   {L"fras_aux_", fieldsOf(partColumns)},
+                                                                   {L"fras_blk_", fieldsOf(tileColumns)}};
+        for (const auto& [start, fields] : newTables) {
             tables::SchemaPtr schema;
             RETURN_IF_FAILED(databaseOf(workspace)->createTable(start + String(columnName), fields, schema));
         }
@@ -78,16 +78,16 @@ HRESULT RasterChange::enter(bool isPatient) {
     if (!database) return E_INVALIDARG;
     if (change) return E_UNEXPECTED;
     return guarded([&]() -> HRESULT {
-        auto begun = std::make_unique<tables::Change>(*database);
-        const tables::WriteAccess turn(*database, isPatient);
-        RETURN_IF_FAILED(turn.result);
+        auto newChange = std::make_unique<tables::Change>(*database);
+        const tables::WriteAccess access(*database, isPatient);
+        RETURN_IF_FAILED(access.result);
         const bool joins = database->currentWriter() && !database->isChangeThread();
         RETURN_IF_FAILED(database->enterChange());
-        if (const HRESULT result = guarded([&] { return begun->begin(isPatient); }); FAILED(result)) {
+        if (const HRESULT result = guarded([&] { return newChange->begin(isPatient); }); FAILED(result)) {
             database->leaveChange();
             return result;
         }
-        change = std::move(begun);
+        change = std::move(newChange);
         if (joins) alone = std::unique_lock(database->mutex);  // parts of one change end in the order in which they began
         return S_OK;
     });
@@ -128,20 +128,20 @@ RasterSnapshot::~RasterSnapshot() = default;
 int64_t RasterSnapshot::version() const { return snapshot->version(); }
 
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use) {
-    const auto place = tablesOf(workspace);
-    return place && name && *name ? guarded([&] { return place->lockRaster(name, false, use); }) : E_INVALIDARG;
+    const auto geodatabase = tablesOf(workspace);
+    return geodatabase && name && *name ? guarded([&] { return geodatabase->lockRaster(name, false, use); }) : E_INVALIDARG;
 }
 HRESULT CountTileChanges(IWorkspace* workspace, const wchar_t* name, int64_t& count) {
-    const auto place = tablesOf(workspace);
-    return place && name && *name ? guarded([&] { return place->countTileChanges(name, count); }) : E_INVALIDARG;
+    const auto geodatabase = tablesOf(workspace);
+    return geodatabase && name && *name ? guarded([&] { return geodatabase->countTileChanges(name, count); }) : E_INVALIDARG;
 }
 HRESULT ReadRasterDocument(IWorkspace* workspace, const wchar_t* name, String& document) {
-    const auto place = tablesOf(workspace);
-    return place && name && *name ? guarded([&] { return place->readDocument(name, document); }) : E_INVALIDARG;
+    const auto geodatabase = tablesOf(workspace);
+    return geodatabase && name && *name ? guarded([&] { return geodatabase->readDocument(name, document); }) : E_INVALIDARG;
 }
 HRESULT WriteRasterDocument(IWorkspace* workspace, const wchar_t* name, const String& document) {
-    const auto place = tablesOf(workspace);
-    return place && name && *name ? guarded([&] { return place->writeDocument(name, document); }) : E_INVALIDARG;
+    const auto geodatabase = tablesOf(workspace);
+    return geodatabase && name && *name ? guarded([&] { return geodatabase->writeDocument(name, document); }) : E_INVALIDARG;
 }
 
 }

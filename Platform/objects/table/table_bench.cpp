@@ -14,12 +14,12 @@ namespace {
 constexpr int32_t rows = 1000000;
 
 const std::vector<std::wstring>& names() {
-    static const auto* all = [] {
-        auto* made = new std::vector<std::wstring>;
-        for (int32_t i = 0; i < rows; ++i) made->push_back(L"name " + std::to_wstring(i));
-        return made;
+    static const auto* instance = [] {
+        auto* newNames = new std::vector<std::wstring>;
+        for (int32_t i = 0; i < rows; ++i) newNames->push_back(L"name " + std::to_wstring(i));
+        return newNames;
     }();
-    return *all;
+    return *instance;
 }
 
 void PlainSqlite(benchmark::State& state) {
@@ -189,8 +189,8 @@ void CopyRows(benchmark::State& state, bool throughCursors) {
         state.PauseTiming();
         const testing_support::TemporaryFolder folder;
         auto workspace = openPackage(folder / "rows.gpkg");
-        auto place = query<ITableWorkspace>(workspace);
-        auto source = makeTable(place.get(), L"t"), target = makeTable(place.get(), L"copy");
+        auto tableWorkspace = query<ITableWorkspace>(workspace);
+        auto source = makeTable(tableWorkspace.get(), L"t"), target = makeTable(tableWorkspace.get(), L"copy");
         fill(workspace.get(), source.get());
         state.ResumeTiming();
         if (!throughCursors) workspace->ExecuteSQL(L"INSERT INTO copy(a, b, c, d) SELECT a, b, c, d FROM t"_bstr);
@@ -203,7 +203,7 @@ void CopyRows(benchmark::State& state, bool throughCursors) {
         state.PauseTiming();
         source.reset();
         target.reset();
-        place.reset();
+        tableWorkspace.reset();
         workspace.reset();
         state.ResumeTiming();
     }

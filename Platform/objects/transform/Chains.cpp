@@ -37,9 +37,9 @@ public:
         for (size_t i = 1; i < members.size(); ++i) {
             const auto projection = query<IProjectionXformSettings>(members[i]);
             if (!projection) continue;
-            ComPtr<ISpatialReference> before;
-            RETURN_IF_FAILED(members[i - 1]->get_SpatialReference(&before));
-            RETURN_IF_FAILED(projection->putref_NativeSpatialReference(before.get()));
+            ComPtr<ISpatialReference> previousReference;
+            RETURN_IF_FAILED(members[i - 1]->get_SpatialReference(&previousReference));
+            RETURN_IF_FAILED(projection->putref_NativeSpatialReference(previousReference.get()));
         }
         return S_OK;
     }

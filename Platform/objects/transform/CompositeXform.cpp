@@ -27,9 +27,9 @@ template <class Kind> CompositeXform<Kind>& CompositeXform<Kind>::operator=(cons
 
 template <class Kind> ComPtr<ISpatialReference> CompositeXform<Kind>::ownReference() const {
     if (members.empty()) return reference;
-    ComPtr<ISpatialReference> last;
-    members.back()->get_SpatialReference(&last);
-    return last;
+    ComPtr<ISpatialReference> lastReference;
+    members.back()->get_SpatialReference(&lastReference);
+    return lastReference;
 }
 
 template <class Kind> ComPtr<ISpatialReference> CompositeXform<Kind>::referenceOf(norvTransformDirection direction) const {
@@ -63,12 +63,12 @@ template <class Kind> HRESULT CompositeXform<Kind>::Transform(norvTransformDirec
     if (members.size() == 1) return members.front()->Transform(direction, count, points);
     return guarded([&]() -> HRESULT {
         WKSPoint single = *points;
-        std::vector<WKSPoint> many(points, count > 1 ? points + count : points);
-        WKSPoint* const moved = count > 1 ? many.data() : &single;  // a failure half-way leaves the caller's points unchanged
+        std::vector<WKSPoint> copies(points, count > 1 ? points + count : points);
+        WKSPoint* const result = count > 1 ? copies.data() : &single;  // a failure half-way leaves the caller's points unchanged
         const size_t size = members.size();
         for (size_t i = 0; i < size; ++i)
-            RETURN_IF_FAILED(members[direction == norvTransformForward ? i : size - 1 - i]->Transform(direction, count, moved));
-        std::copy_n(moved, count, points);
+            RETURN_IF_FAILED(members[direction == norvTransformForward ? i : size - 1 - i]->Transform(direction, count, result));
+        std::copy_n(result, count, points);
         return S_OK;
     });
 }
@@ -101,12 +101,12 @@ template <class Kind> HRESULT CompositeXform<Kind>::TransformExtent(norvTransfor
             const auto moveOne = [&](WKSPoint& point) {
                 if (Transform(direction, 1, &point) < 0) point = {NAN, NAN};
             };
-            const HRESULT together = Transform(direction, int32_t(outline.size()), outline.data());
-            if (together < 0)
+            const HRESULT status = Transform(direction, int32_t(outline.size()), outline.data());
+            if (status < 0)
                 for (WKSPoint& point : outline) moveOne(point);
             for (const WKSPoint& point : outline)
                 if (std::isfinite(point.x) && std::isfinite(point.y)) include(to, point);
-            if (to.IsEmpty()) return together < 0 ? together : E_FAIL;
+            if (to.IsEmpty()) return status < 0 ? status : E_FAIL;
             RETURN_IF_FAILED(extent->PutCoords(to.xmin, to.ymin, to.xmax, to.ymax));
         }
         return extent->putref_SpatialReference(referenceOf(direction).get());
@@ -117,40 +117,40 @@ template <class Kind> HRESULT CompositeXform<Kind>::alongSolid(norvTransformDire
                                    const std::function<HRESULT(IGeodataXform*, int32_t, WKSPointZ*)>& sensor) {
     if (!points || count <= 0) return S_FALSE;
     return guarded([&] {
-        std::vector<WKSPointZ> solid(points, points + count);
-        std::vector<WKSPoint> flat(size_t(count), WKSPoint{});
+        std::vector<WKSPointZ> points3D(points, points + count);
+        std::vector<WKSPoint> points2D(size_t(count), WKSPoint{});
         for (size_t i = 0; i < members.size(); ++i) {
             IGeodataXform* const member = members[direction == norvTransformForward ? i : members.size() - 1 - i].get();
-            const HRESULT done = sensor(member, count, solid.data());
-            if (done != E_NOINTERFACE) {
-                RETURN_IF_FAILED(done);
+            const HRESULT status = sensor(member, count, points3D.data());
+            if (status != E_NOINTERFACE) {
+                RETURN_IF_FAILED(status);
                 continue;
             }
-            for (int32_t j = 0; j < count; ++j) flat[j] = {solid[j].x, solid[j].y};
-            RETURN_IF_FAILED(member->Transform(direction, count, flat.data()));
-            for (int32_t j = 0; j < count; ++j) solid[j] = {flat[j].x, flat[j].y, solid[j].z};
+            for (int32_t j = 0; j < count; ++j) points2D[j] = {points3D[j].x, points3D[j].y};
+            RETURN_IF_FAILED(member->Transform(direction, count, points2D.data()));
+            for (int32_t j = 0; j < count; ++j) points3D[j] = {points2D[j].x, points2D[j].y, points3D[j].z};
         }
-        std::copy(solid.begin(), solid.end(), points);
+        std::copy(points3D.begin(), points3D.end(), points);
         return S_OK;
     });
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::Transform3D(norvTransformDirection direction, int32_t count, WKSPointZ* points) {
-    return alongSolid(direction, count, points, [direction](IGeodataXform* member, int32_t size, WKSPointZ* solid) {
+    return alongSolid(direction, count, points, [direction](IGeodataXform* member, int32_t size, WKSPointZ* points3D) {
         const auto xform = query<IGeodataXform2>(member);
-        return xform ? xform->Transform3D(direction, size, solid) : E_NOINTERFACE;
+        return xform ? xform->Transform3D(direction, size, points3D) : E_NOINTERFACE;
     });
 }
 template <class Kind> HRESULT CompositeXform<Kind>::ImageToMap(int32_t count, WKSPointZ* points) {
-    return alongSolid(norvTransformForward, count, points, [](IGeodataXform* member, int32_t size, WKSPointZ* solid) {
+    return alongSolid(norvTransformForward, count, points, [](IGeodataXform* member, int32_t size, WKSPointZ* points3D) {
         const auto xform = query<ISensorXform2>(member);
-        return xform ? xform->ImageToMap(size, solid) : E_NOINTERFACE;
+        return xform ? xform->ImageToMap(size, points3D) : E_NOINTERFACE;
     });
 }
 template <class Kind> HRESULT CompositeXform<Kind>::MapToImage(int32_t count, WKSPointZ* points) {
-    return alongSolid(norvTransformReverse, count, points, [](IGeodataXform* member, int32_t size, WKSPointZ* solid) {
+    return alongSolid(norvTransformReverse, count, points, [](IGeodataXform* member, int32_t size, WKSPointZ* points3D) {
         const auto xform = query<ISensorXform2>(member);
-        return xform ? xform->MapToImage(size, solid) : E_NOINTERFACE;
+        return xform ? xform->MapToImage(size, points3D) : E_NOINTERFACE;
     });
 }
 
@@ -187,17 +187,17 @@ template <class Kind> HRESULT CompositeXform<Kind>::toSensor(int32_t count, WKSP
 template <class Kind> HRESULT CompositeXform<Kind>::GetZ(double x, double y, double* z) {
     if (!z) return E_POINTER;
     const auto sensor = sensorAs<IGeodataXform2>();
-    WKSPoint place{x, y};
-    if (!sensor || toSensor(1, &place) < 0) return S_FALSE;
-    return sensor->GetZ(place.x, place.y, z);
+    WKSPoint point{x, y};
+    if (!sensor || toSensor(1, &point) < 0) return S_FALSE;
+    return sensor->GetZ(point.x, point.y, z);
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::GetNearestZ(double x, double y, double* z) {
     if (!z) return E_POINTER;
     const auto sensor = sensorAs<ISensorXform2>();
-    WKSPoint place{x, y};
-    if (!sensor || toSensor(1, &place) < 0) return S_FALSE;
-    return sensor->GetNearestZ(place.x, place.y, z);
+    WKSPoint point{x, y};
+    if (!sensor || toSensor(1, &point) < 0) return S_FALSE;
+    return sensor->GetNearestZ(point.x, point.y, z);
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::Simplify(IGeodataXform** simpler) {
@@ -219,21 +219,21 @@ template <class Kind> HRESULT CompositeXform<Kind>::put_FullExtent(IEnvelope* ex
 
 // Transforms the area and cell size to the map space of the sensor model.
 template <class Kind> ComPtr<IEnvelope> CompositeXform<Kind>::areaAtSensor(IEnvelope* area, double& cellWidth, double& cellHeight) {
-    ComPtr<IEnvelope> own = cloneOf(ComPtr<IEnvelope>(area));
+    ComPtr<IEnvelope> sensorArea = cloneOf(ComPtr<IEnvelope>(area));
     for (size_t i = members.size(); i-- > sensorIndex() + 1;) {
-        if (cellWidth > 0 && cellHeight > 0) members[i]->TransformCellsize(norvTransformReverse, &cellWidth, &cellHeight, own.get());
-        if (own)
-            if (const HRESULT hr = members[i]->TransformExtent(norvTransformReverse, own.get()); hr < 0) throw ComError(hr);
+        if (cellWidth > 0 && cellHeight > 0) members[i]->TransformCellsize(norvTransformReverse, &cellWidth, &cellHeight, sensorArea.get());
+        if (sensorArea)
+            if (const HRESULT hr = members[i]->TransformExtent(norvTransformReverse, sensorArea.get()); hr < 0) throw ComError(hr);
     }
-    return own;
+    return sensorArea;
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::Prepare(int32_t option, double cellWidth, double cellHeight, IEnvelope* area) {
     const auto sensor = sensorAs<IRasterXform>();
     if (!sensor) return S_OK;
     return guarded([&] {
-        const auto own = areaAtSensor(area, cellWidth, cellHeight);
-        return sensor->Prepare(option, cellWidth, cellHeight, own.get());
+        const auto sensorArea = areaAtSensor(area, cellWidth, cellHeight);
+        return sensor->Prepare(option, cellWidth, cellHeight, sensorArea.get());
     });
 }
 
@@ -243,24 +243,24 @@ HRESULT CompositeXform<Kind>::Prepared(int32_t option, double cellWidth, double 
     const auto sensor = sensorAs<IRasterXform>();
     if (!sensor) return S_OK;
     return guarded([&] {
-        const auto own = areaAtSensor(area, cellWidth, cellHeight);
-        return sensor->Prepared(option, cellWidth, cellHeight, own.get(), prepared);
+        const auto sensorArea = areaAtSensor(area, cellWidth, cellHeight);
+        return sensor->Prepared(option, cellWidth, cellHeight, sensorArea.get(), prepared);
     });
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::Finish() {
     for (const auto& member : members)
-        if (const auto raster = query<IRasterXform>(member)) RETURN_IF_FAILED(raster->Finish());
+        if (const auto xform = query<IRasterXform>(member)) RETURN_IF_FAILED(xform->Finish());
     return S_OK;
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_Rigorious(VARIANT_BOOL* rigorous) { return answer(VARIANT_TRUE, rigorous); }
 
 template <class Kind> template <class I, class T>
-HRESULT CompositeXform<Kind>::getSetting(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
+HRESULT CompositeXform<Kind>::getSetting(HRESULT (I::*get)(T*), const std::type_identity_t<T>& storedValue, T* out) const {
     if (!out) return E_POINTER;
     if (const auto sensor = sensorAs<I>()) return (sensor.get()->*get)(out);
-    *out = kept;
+    *out = storedValue;
     return S_OK;
 }
 template <class Kind> template <class I, class T> HRESULT CompositeXform<Kind>::put(HRESULT (I::*put)(T), T value) const {
@@ -332,8 +332,8 @@ template <class Kind> HRESULT CompositeXform<Kind>::ComputeMinimumMaximumZ(IEnve
     const auto sensor = sensorAs<ISensorXform2>();
     if (!sensor) return S_FALSE;
     return guarded([&] {
-        const auto own = areaAtSensor(area, cellWidth, cellHeight);
-        return sensor->ComputeMinimumMaximumZ(own.get(), cellWidth, cellHeight);
+        const auto sensorArea = areaAtSensor(area, cellWidth, cellHeight);
+        return sensor->ComputeMinimumMaximumZ(sensorArea.get(), cellWidth, cellHeight);
     });
 }
 

@@ -106,7 +106,7 @@ private:
     HRESULT toSensor(int32_t count, WKSPoint* points) const;  // from map space back through the members after the sensor model
     ComPtr<IEnvelope> areaAtSensor(IEnvelope* area, double& cellWidth, double& cellHeight);
 
-    template <class I, class T> HRESULT getSetting(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const;
+    template <class I, class T> HRESULT getSetting(HRESULT (I::*get)(T*), const std::type_identity_t<T>& storedValue, T* out) const;
     template <class I, class T> HRESULT put(HRESULT (I::*put)(T), T value) const;
 
     Settings settings;

@@ -18,10 +18,10 @@ ComPtr<IPointCollection> multipointOf(IPointCollection* collection) {
     if (const HRESULT hr = HxCreateInstance(CLSID_Multipoint, copy); hr < 0) throw ComError(hr);
     int32_t count = 0;
     collection->get_PointCount(&count);
-    const auto solid = query<IPointCollectionZ>(collection);
-    if (solid && count > 0) {
+    const auto collectionZ = query<IPointCollectionZ>(collection);
+    if (collectionZ && count > 0) {
         std::vector<WKSPointZ> points(size_t(count), WKSPointZ{});
-        solid->QueryPointsZ(0, count, points.data());
+        collectionZ->QueryPointsZ(0, count, points.data());
         query<IPointCollectionZ>(copy)->SetPointsZ(count, points.data());
     } else {
         const std::vector<WKSPoint> points = pointsOf(collection);
@@ -35,18 +35,18 @@ ComPtr<IPointCollection> multipointOf(IPointCollection* collection) {
 
 }
 
-HRESULT ControlPoints::set(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest) {
+HRESULT ControlPoints::set(IPointCollection* newSource, IPointCollection* newTarget, int32_t minPairs) {
     if (!newSource || !newTarget) return E_INVALIDARG;
     int32_t sourceCount = 0, targetCount = 0;
     RETURN_IF_FAILED(newSource->get_PointCount(&sourceCount));
     RETURN_IF_FAILED(newTarget->get_PointCount(&targetCount));
     if (sourceCount != targetCount) return E_INVALIDARG;
-    ControlPoints taken;
-    taken.source = multipointOf(newSource);
-    taken.target = multipointOf(newTarget);
-    if (int32_t(taken.pairs().source.size()) < fewest) return E_INVALIDARG;
-    if (!sameObject(newSource, source.get())) source = taken.source;
-    if (!sameObject(newTarget, target.get())) target = taken.target;
+    ControlPoints newPoints;
+    newPoints.source = multipointOf(newSource);
+    newPoints.target = multipointOf(newTarget);
+    if (int32_t(newPoints.pairs().source.size()) < minPairs) return E_INVALIDARG;
+    if (!sameObject(newSource, source.get())) source = newPoints.source;
+    if (!sameObject(newTarget, target.get())) target = newPoints.target;
     return S_OK;
 }
 
@@ -60,34 +60,34 @@ HRESULT ControlPoints::copyTo(IPointCollection** sourceOut, IPointCollection** t
 }
 
 ControlPoints::Pairs ControlPoints::pairs() const {
-    Pairs all{pointsOf(source.get()), pointsOf(target.get())}, usable;
-    for (size_t i = 0; i < std::min(all.source.size(), all.target.size()); ++i) {
-        const WKSPoint &from = all.source[i], &to = all.target[i];
+    Pairs allPairs{pointsOf(source.get()), pointsOf(target.get())}, result;
+    for (size_t i = 0; i < std::min(allPairs.source.size(), allPairs.target.size()); ++i) {
+        const WKSPoint &from = allPairs.source[i], &to = allPairs.target[i];
         if (!std::isfinite(from.x + from.y) || !std::isfinite(to.x + to.y)) continue;
-        usable.source.push_back(from);
-        usable.target.push_back(to);
+        result.source.push_back(from);
+        result.target.push_back(to);
     }
-    return usable;
+    return result;
 }
 
 ComPtr<ISpatialReference> ControlPoints::knownTargetReference() const {
     ComPtr<ISpatialReference> reference;
     if (const auto geometry = query<IGeometry>(target)) geometry->get_SpatialReference(&reference);
-    const bool known = query<IGeographicCoordinateSystem>(reference) || query<IProjectedCoordinateSystem>(reference);
-    return known ? reference : nullptr;
+    const bool isKnown = query<IGeographicCoordinateSystem>(reference) || query<IProjectedCoordinateSystem>(reference);
+    return isKnown ? reference : nullptr;
 }
 
 HRESULT ControlPoints::fitError(IGeodataXform* xform, norvTransformDirection direction, double* error) const {
     if (!error) return E_POINTER;
     return guarded([&]() -> HRESULT {
-        Pairs all = pairs();
-        if (all.source.empty()) return S_FALSE;
-        std::vector<WKSPoint>&moved = direction == norvTransformForward ? all.source : all.target,
-        &aims = direction == norvTransformForward ? all.target : all.source;
-        RETURN_IF_FAILED(xform->Transform(direction, int32_t(moved.size()), moved.data()));
+        Pairs allPairs = pairs();
+        if (allPairs.source.empty()) return S_FALSE;
+        std::vector<WKSPoint>&points = direction == norvTransformForward ? allPairs.source : allPairs.target,
+        &aims = direction == norvTransformForward ? allPairs.target : allPairs.source;
+        RETURN_IF_FAILED(xform->Transform(direction, int32_t(points.size()), points.data()));
         double sum = 0;
-        for (size_t i = 0; i < moved.size(); ++i) sum += std::pow(moved[i].x - aims[i].x, 2) + std::pow(moved[i].y - aims[i].y, 2);
-        *error = std::sqrt(sum / double(moved.size()));
+        for (size_t i = 0; i < points.size(); ++i) sum += std::pow(points[i].x - aims[i].x, 2) + std::pow(points[i].y - aims[i].y, 2);
+        *error = std::sqrt(sum / double(points.size()));
         return S_OK;
     });
 }

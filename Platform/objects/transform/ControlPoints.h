@@ -16,8 +16,8 @@ public:
     }
 
     // Copies the points; the arguments may be the collections held here. E_INVALIDARG unless both have the same number of points, and at
-    // least `fewest` usable pairs.
-    HRESULT set(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest);
+    // least `minPairs` usable pairs.
+    HRESULT set(IPointCollection* newSource, IPointCollection* newTarget, int32_t minPairs);
     void clear() { source = target = nullptr; }
     HRESULT copyTo(IPointCollection** sourceOut, IPointCollection** targetOut) const;  // S_FALSE and null when there are none
 

@@ -9,14 +9,14 @@ namespace {
 
 // Cubic Hermite interpolation: the weights of the value and slope at the knot before a position, then of those at the next one; and their
 // derivatives. Beyond the outer knots the slope falls to 0 gradually, since rasters are transformed pixel by pixel around a sudden change.
-struct Shares {
+struct Weights {
     size_t knot;
     std::array<double, 4> parts, slopes;
 
-    Shares(const std::vector<double>& knots, double place)
-        : knot(size_t(std::upper_bound(knots.begin() + 1, knots.end() - 1, place) - knots.begin() - 1)) {
-        const double length = knots[knot + 1] - knots[knot], all = std::clamp((place - knots[knot]) / length, -0.75, 1.75),
-                     t = std::clamp(all, 0., 1.), rest = 1 - t, past = (all - t) / 0.75, moves = 1 - past * past,
+    Weights(const std::vector<double>& knots, double position)
+        : knot(size_t(std::upper_bound(knots.begin() + 1, knots.end() - 1, position) - knots.begin() - 1)) {
+        const double length = knots[knot + 1] - knots[knot], offset = std::clamp((position - knots[knot]) / length, -0.75, 1.75),
+                     t = std::clamp(offset, 0., 1.), rest = 1 - t, past = (offset - t) / 0.75, moves = 1 - past * past,
                      beyond = past * (2 + moves) / 4;  // the integral of `moves` from the outer knot
         parts = {rest * rest * (1 + 2 * t), length * (t * rest * rest + std::min(beyond, 0.)), t * t * (3 - 2 * t),
                  length * (std::max(beyond, 0.) - t * t * rest)};
@@ -26,20 +26,20 @@ struct Shares {
 
 }
 
-bool GridSurface::fit(const std::vector<WKSPoint>& places, const std::vector<WKSPoint>& values) {
+bool GridSurface::fit(const std::vector<WKSPoint>& positions, const std::vector<WKSPoint>& values) {
     std::set<double> x, y;
-    std::map<std::pair<double, double>, Node> sorted;
-    for (size_t i = 0; i < places.size(); ++i) {
-        x.insert(places[i].x);
-        y.insert(places[i].y);
+    std::map<std::pair<double, double>, Node> nodesByPosition;
+    for (size_t i = 0; i < positions.size(); ++i) {
+        x.insert(positions[i].x);
+        y.insert(positions[i].y);
         const Node node{values[i].x, values[i].y};
-        if (sorted.try_emplace({places[i].y, places[i].x}, node).first->second != node) return false;
+        if (nodesByPosition.try_emplace({positions[i].y, positions[i].x}, node).first->second != node) return false;
     }
-    if (x.size() < 4 || y.size() < 4 || sorted.size() != x.size() * y.size()) return false;
+    if (x.size() < 4 || y.size() < 4 || nodesByPosition.size() != x.size() * y.size()) return false;
     columns.assign(x.begin(), x.end());
     rows.assign(y.begin(), y.end());
     nodes.clear();
-    for (const auto& [place, node] : sorted) nodes.push_back(node);
+    for (const auto& [position, node] : nodesByPosition) nodes.push_back(node);
     for (size_t row = 0; row < rows.size(); ++row)
         for (const size_t part : {0, 1}) putSlopes(columns, &nodes[row * columns.size()], 1, part, part + 2);
     for (size_t column = 0; column < columns.size(); ++column)
@@ -48,25 +48,25 @@ bool GridSurface::fit(const std::vector<WKSPoint>& places, const std::vector<WKS
 }
 
 // Each slope is that of a parabola through three neighbours.
-void GridSurface::putSlopes(const std::vector<double>& knots, Node* first, size_t apart, size_t value, size_t slope) {
-    const auto rise = [&](size_t i) { return (first[(i + 1) * apart][value] - first[i * apart][value]) / (knots[i + 1] - knots[i]); };
+void GridSurface::putSlopes(const std::vector<double>& knots, Node* first, size_t stride, size_t value, size_t slope) {
+    const auto rise = [&](size_t i) { return (first[(i + 1) * stride][value] - first[i * stride][value]) / (knots[i + 1] - knots[i]); };
     for (size_t i = 0; i < knots.size(); ++i) {
         const size_t from = std::clamp<size_t>(i, 1, knots.size() - 2) - 1;
         const double bend = (rise(from + 1) - rise(from)) / (knots[from + 2] - knots[from]);
-        first[i * apart][slope] = rise(from) + bend * (2 * knots[i] - knots[from] - knots[from + 1]);
+        first[i * stride][slope] = rise(from) + bend * (2 * knots[i] - knots[from] - knots[from + 1]);
     }
 }
 
 std::vector<WKSPoint> GridSurface::places() const {
-    std::vector<WKSPoint> all;
+    std::vector<WKSPoint> result;
     for (size_t j = 0; j + 1 < 2 * rows.size(); ++j)
         for (size_t i = 0; i + 1 < 2 * columns.size(); ++i)
-            all.push_back({(columns[i / 2] + columns[(i + 1) / 2]) / 2, (rows[j / 2] + rows[(j + 1) / 2]) / 2});
-    return all;
+            result.push_back({(columns[i / 2] + columns[(i + 1) / 2]) / 2, (rows[j / 2] + rows[(j + 1) / 2]) / 2});
+    return result;
 }
 
-Tangent GridSurface::at(const WKSPoint& place) const {
-    const Shares across(columns, place.x), down(rows, place.y);
+Tangent GridSurface::at(const WKSPoint& position) const {
+    const Weights across(columns, position.x), down(rows, position.y);
     Tangent result;
     for (size_t j = 0; j < 4; ++j) {
         WKSPoint value{0, 0}, slope{0, 0};

@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-inline WKSPoint plus(const WKSPoint& first, double share, const WKSPoint& second) {
-    return {first.x + share * second.x, first.y + share * second.y};
+inline WKSPoint plus(const WKSPoint& first, double factor, const WKSPoint& second) {
+    return {first.x + factor * second.x, first.y + factor * second.y};
 }
 
 // The transformed position of a point, and its derivatives along x and y.
@@ -19,13 +19,13 @@ struct Tangent {
 class GridSurface {
 public:
     // False unless the positions fill a grid of 4 by 4 or more.
-    bool fit(const std::vector<WKSPoint>& places, const std::vector<WKSPoint>& values);
-    Tangent at(const WKSPoint& place) const;  // extrapolates beyond the grid, with a slope that falls to 0 within 3/4 of a step
+    bool fit(const std::vector<WKSPoint>& positions, const std::vector<WKSPoint>& values);
+    Tangent at(const WKSPoint& position) const;  // extrapolates beyond the grid, with a slope that falls to 0 within 3/4 of a step
     std::vector<WKSPoint> places() const;      // the positions of the grid, and those halfway between them
 
 private:
     using Node = std::array<double, 8>;  // x and y of the value, of its slope along x, of its slope along y, and of its mixed derivative
-    static void putSlopes(const std::vector<double>& knots, Node* first, size_t apart, size_t value, size_t slope);
+    static void putSlopes(const std::vector<double>& knots, Node* first, size_t stride, size_t value, size_t slope);
 
     std::vector<double> columns, rows;  // x and y, ascending
     std::vector<Node> nodes;            // row by row

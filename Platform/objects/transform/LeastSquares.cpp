@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-bool leastSquares(std::vector<double> matrix, int32_t rows, int32_t columns, std::vector<double> sides, std::vector<double>& answers) {
+bool leastSquares(std::vector<double> matrix, int32_t rows, int32_t columns, std::vector<double> sides, std::vector<double>& solutions) {
     if (rows < columns || columns < 1) return false;
     const int32_t sideCount = int32_t(sides.size()) / rows;
     const auto at = [&](int32_t row, int32_t column) -> double& { return matrix[size_t(row) * columns + column]; };
@@ -26,16 +26,16 @@ bool leastSquares(std::vector<double> matrix, int32_t rows, int32_t columns, std
         for (int32_t side = 0; side < sideCount; ++side) reflect([&](int32_t row) -> double& { return sides[size_t(side) * rows + row]; });
         at(column, column) = diagonal;  // the reflected column; the elements below are no longer needed
     }
-    answers.assign(size_t(sideCount) * columns, 0);
+    solutions.assign(size_t(sideCount) * columns, 0);
     for (int32_t side = 0; side < sideCount; ++side) {
-        double* const answer = &answers[size_t(side) * columns];
+        double* const solution = &solutions[size_t(side) * columns];
         for (int32_t row = columns - 1; row >= 0; --row) {
             double sum = sides[size_t(side) * rows + row];
-            for (int32_t column = row + 1; column < columns; ++column) sum -= at(row, column) * answer[column];
-            answer[row] = sum / at(row, row);
+            for (int32_t column = row + 1; column < columns; ++column) sum -= at(row, column) * solution[column];
+            solution[row] = sum / at(row, row);
         }
     }
-    return std::all_of(answers.begin(), answers.end(), [](double value) { return std::isfinite(value); });
+    return std::all_of(solutions.begin(), solutions.end(), [](double value) { return std::isfinite(value); });
 }
 
 }

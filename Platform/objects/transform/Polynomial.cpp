@@ -14,8 +14,8 @@ Polynomial::Terms powers(double u, double v) {
 
 WKSPoint Polynomial::at(const WKSPoint& point) const {
     if (order == 1) return {x[0] + x[1] * point.x + x[2] * point.y, y[0] + y[1] * point.x + y[2] * point.y};
-    const WKSPoint framed = frame.normalise(point);
-    const Terms terms = powers(framed.x, framed.y);
+    const WKSPoint normalised = frame.normalise(point);
+    const Terms terms = powers(normalised.x, normalised.y);
     WKSPoint sum{0, 0};
     for (int i = 0; i < termCount(order); ++i) {
         sum.x += x[i] * terms[i];
@@ -70,22 +70,22 @@ bool Polynomial::fit(const std::vector<WKSPoint>& source, const std::vector<WKSP
     const int32_t rows = int32_t(source.size()), columns = termCount(order);
     if (rows < columns) return false;
     const PointNormalisation from(source), to(target);
-    std::vector<double> matrix, sides(2 * size_t(rows)), answers;
+    std::vector<double> matrix, sides(2 * size_t(rows)), solutions;
     matrix.reserve(size_t(rows) * columns);
     for (int32_t i = 0; i < rows; ++i) {
-        const WKSPoint place = from.normalise(source[i]), aim = to.normalise(target[i]);
-        const Terms terms = powers(place.x, place.y);
+        const WKSPoint sourcePoint = from.normalise(source[i]), targetPoint = to.normalise(target[i]);
+        const Terms terms = powers(sourcePoint.x, sourcePoint.y);
         matrix.insert(matrix.end(), terms.begin(), terms.begin() + columns);
-        sides[i] = aim.x;
-        sides[size_t(rows) + i] = aim.y;
+        sides[i] = targetPoint.x;
+        sides[size_t(rows) + i] = targetPoint.y;
     }
-    if (!leastSquares(std::move(matrix), rows, columns, std::move(sides), answers)) return false;
-    Polynomial found;
-    found.order = order;
-    found.x = found.y = Terms{};
+    if (!leastSquares(std::move(matrix), rows, columns, std::move(sides), solutions)) return false;
+    Polynomial polynomial;
+    polynomial.order = order;
+    polynomial.x = polynomial.y = Terms{};
     for (int i = 0; i < columns; ++i) {
-        found.x[i] = answers[i] / to.scale;
-        found.y[i] = answers[size_t(columns) + i] / to.scale;
+        polynomial.x[i] = solutions[i] / to.scale;
+        polynomial.y[i] = solutions[size_t(columns) + i] / to.scale;
     }
     if (order == 1) {
         const auto unframe = [&](Terms& terms, double offset) {
@@ -93,13 +93,13 @@ bool Polynomial::fit(const std::vector<WKSPoint>& source, const std::vector<WKSP
             terms[2] *= from.scale;
             terms[0] += offset - terms[1] * from.x - terms[2] * from.y;
         };
-        unframe(found.x, to.x);
-        unframe(found.y, to.y);
+        unframe(polynomial.x, to.x);
+        unframe(polynomial.y, to.y);
     } else {
-        found.frame = from;
-        found.offset = {to.x, to.y};
+        polynomial.frame = from;
+        polynomial.offset = {to.x, to.y};
     }
-    result = found;
+    result = polynomial;
     return true;
 }
 
@@ -129,10 +129,10 @@ HRESULT Polynomial::save(IStream* stream) const {
 }
 
 HRESULT Polynomial::load(IStream* stream) {
-    int32_t stored = 0;
-    RETURN_IF_FAILED(HxStreamRead(stream, stored));
-    if (stored < 1 || stored > 3) return E_FAIL;
-    order = stored;
+    int32_t newOrder = 0;
+    RETURN_IF_FAILED(HxStreamRead(stream, newOrder));
+    if (newOrder < 1 || newOrder > 3) return E_FAIL;
+    order = newOrder;
     x = y = Terms{};
     for (int i = 0; i < termCount(order); ++i) {
         RETURN_IF_FAILED(HxStreamRead(stream, x[i]));

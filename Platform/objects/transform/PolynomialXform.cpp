@@ -22,7 +22,7 @@ public:
             if (!forward.exact) backward.fit(pairs.target, pairs.source, order);
             else if (order > 1) backward.fitGuess(pairs.target, pairs.source, order);
             completeDirections();
-            if (const auto known = points.knownTargetReference()) reference = known;
+            if (const auto targetReference = points.knownTargetReference()) reference = targetReference;
             return S_OK;
         });
     }
@@ -44,11 +44,11 @@ public:
     HRESULT DefineFromCoefficients(VARIANT forwardValue, VARIANT reverseValue, int32_t newOrder) override {
         if (newOrder < 1 || newOrder > 3) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            std::optional<Polynomial> given, givenBack;
-            RETURN_IF_FAILED(read(forwardValue, newOrder, given));
-            RETURN_IF_FAILED(read(reverseValue, newOrder, givenBack));
-            if (!given && !givenBack) define(Polynomial(), std::nullopt, 1);
-            else define(given, givenBack, newOrder);
+            std::optional<Polynomial> newForward, newBackward;
+            RETURN_IF_FAILED(read(forwardValue, newOrder, newForward));
+            RETURN_IF_FAILED(read(reverseValue, newOrder, newBackward));
+            if (!newForward && !newBackward) define(Polynomial(), std::nullopt, 1);
+            else define(newForward, newBackward, newOrder);
             return S_OK;
         });
     }
@@ -59,8 +59,8 @@ public:
         if (!coefficients) return E_POINTER;
         VariantInit(coefficients);
         return guarded([&]() -> HRESULT {
-            const Direction& wanted = of(direction);
-            std::optional<Polynomial> polynomial = wanted.exact;
+            const Direction& mapping = of(direction);
+            std::optional<Polynomial> polynomial = mapping.exact;
             if (!polynomial) {
                 Polynomial fitted;
                 if (!fitOver(direction, fitted)) return E_FAIL;
@@ -84,35 +84,35 @@ public:
 
     // Curved edges extend beyond the corners. The iterative inverse may fail for some of their points, and uses only the corners.
     HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
-        const std::optional<Polynomial>& known = of(direction).exact;
-        return transformCorners(pointTransform(direction), extent, referenceOf(direction).get(), known && known->order > 1 ? 128 : 1);
+        const std::optional<Polynomial>& exact = of(direction).exact;
+        return transformCorners(pointTransform(direction), extent, referenceOf(direction).get(), exact && exact->order > 1 ? 128 : 1);
     }
 
-    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
+    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* inOut) override {
         if (count <= 0) return S_OK;
-        if (!moved) return E_POINTER;
-        const Direction& wanted = of(direction);
-        if (wanted.exact) {
-            const Polynomial& polynomial = *wanted.exact;
+        if (!inOut) return E_POINTER;
+        const Direction& mapping = of(direction);
+        if (mapping.exact) {
+            const Polynomial& polynomial = *mapping.exact;
             if (polynomial.order == 1) {
                 const double x0 = polynomial.x[0], x1 = polynomial.x[1], x2 = polynomial.x[2], y0 = polynomial.y[0], y1 = polynomial.y[1],
                              y2 = polynomial.y[2];
                 for (int32_t i = 0; i < count; ++i)
-                    moved[i] = {x0 + x1 * moved[i].x + x2 * moved[i].y, y0 + y1 * moved[i].x + y2 * moved[i].y};
-            } else if (wanted.rest) {
-                for (int32_t i = 0; i < count; ++i) moved[i] = plus(polynomial.at(moved[i]), 1, wanted.rest->at(moved[i]).place);
+                    inOut[i] = {x0 + x1 * inOut[i].x + x2 * inOut[i].y, y0 + y1 * inOut[i].x + y2 * inOut[i].y};
+            } else if (mapping.residuals) {
+                for (int32_t i = 0; i < count; ++i) inOut[i] = plus(polynomial.at(inOut[i]), 1, mapping.residuals->at(inOut[i]).place);
             } else {
-                for (int32_t i = 0; i < count; ++i) moved[i] = polynomial.at(moved[i]);
+                for (int32_t i = 0; i < count; ++i) inOut[i] = polynomial.at(inOut[i]);
             }
             return S_OK;
         }
         const Direction& other = direction == norvTransformForward ? backward : forward;
-        if (!other.exact || !wanted.guess) return E_FAIL;
+        if (!other.exact || !mapping.guess) return E_FAIL;
         return guarded([&]() -> HRESULT {
-            std::vector<WKSPoint> results(moved, moved + count);
+            std::vector<WKSPoint> results(inOut, inOut + count);
             for (WKSPoint& point : results)
-                if (!std::isnan(point.x) && !undo(other, *wanted.guess, point)) return E_FAIL;
-            std::copy(results.begin(), results.end(), moved);
+                if (!std::isnan(point.x) && !undo(other, *mapping.guess, point)) return E_FAIL;
+            std::copy(results.begin(), results.end(), inOut);
             return S_OK;
         });
     }
@@ -127,20 +127,20 @@ public:
     HRESULT loadParameters(IStream* stream) {
         RETURN_IF_FAILED(HxStreamRead(stream, order));
         if (order < 1 || order > 3) return E_FAIL;
-        uint8_t marks[2]{};
-        RETURN_IF_FAILED(forward.load(stream, marks[0]));
-        RETURN_IF_FAILED(backward.load(stream, marks[1]));
+        uint8_t flags[2]{};
+        RETURN_IF_FAILED(forward.load(stream, flags[0]));
+        RETURN_IF_FAILED(backward.load(stream, flags[1]));
         RETURN_IF_FAILED(points.load(stream));
-        return marks[0] & hasRest ? PassThroughControlPoints() : S_OK;
+        return flags[0] & hasResiduals ? PassThroughControlPoints() : S_OK;
     }
 
 private:
-    static constexpr uint8_t hasRest = 4;  // flag of a stored direction; the rest itself is recomputed from the control points
+    static constexpr uint8_t hasResiduals = 4;  // flag of a stored direction; the rest itself is recomputed from the control points
 
     struct Direction {
         std::optional<Polynomial> exact;
         std::optional<Polynomial> guess;  // where the iterative inverse of the other direction begins
-        std::optional<GridSurface> rest = std::nullopt;  // interpolated residuals of `exact` at the control points
+        std::optional<GridSurface> residuals = std::nullopt;  // interpolated residuals of `exact` at the control points
 
         void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(exact, source, target, order);
@@ -150,48 +150,48 @@ private:
         }
         // False, and there is no rest, for order 1, if the points don't fill a grid, or if the surface through them folds.
         bool passThrough(const ControlPoints::Pairs& pairs) {
-            rest = std::nullopt;
+            residuals = std::nullopt;
             if (!exact || exact->order == 1) return false;
-            std::vector<WKSPoint> missing;
-            for (size_t i = 0; i < pairs.source.size(); ++i) missing.push_back(plus(pairs.target[i], -1, exact->at(pairs.source[i])));
-            if (rest.emplace().fit(pairs.source, missing)) {
-                const double side = tangentAt(pairs.source[0]).area();
-                if (std::ranges::all_of(rest->places(), [&](const WKSPoint& place) { return tangentAt(place).area() * side > 0; }))
+            std::vector<WKSPoint> errors;
+            for (size_t i = 0; i < pairs.source.size(); ++i) errors.push_back(plus(pairs.target[i], -1, exact->at(pairs.source[i])));
+            if (residuals.emplace().fit(pairs.source, errors)) {
+                const double sign = tangentAt(pairs.source[0]).area();
+                if (std::ranges::all_of(residuals->places(), [&](const WKSPoint& point) { return tangentAt(point).area() * sign > 0; }))
                     return true;
             }
-            rest = std::nullopt;
+            residuals = std::nullopt;
             return false;
         }
         Tangent tangentAt(const WKSPoint& point) const {
-            const Tangent known = exact->tangentAt(point), more = rest ? rest->at(point) : Tangent{};
-            return {plus(known.place, 1, more.place), plus(known.alongX, 1, more.alongX), plus(known.alongY, 1, more.alongY)};
+            const Tangent base = exact->tangentAt(point), residual = residuals ? residuals->at(point) : Tangent{};
+            return {plus(base.place, 1, residual.place), plus(base.alongX, 1, residual.alongX), plus(base.alongY, 1, residual.alongY)};
         }
-        bool operator==(const Direction& other) const { return exact == other.exact && !rest == !other.rest; }
+        bool operator==(const Direction& other) const { return exact == other.exact && !residuals == !other.residuals; }
         HRESULT save(IStream* stream) const {
-            RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1 | (rest ? hasRest : 0))));
+            RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1 | (residuals ? hasResiduals : 0))));
             if (exact) RETURN_IF_FAILED(exact->save(stream));
             return guess ? guess->save(stream) : S_OK;
         }
-        HRESULT load(IStream* stream, uint8_t& marks) {
-            RETURN_IF_FAILED(HxStreamRead(stream, marks));
+        HRESULT load(IStream* stream, uint8_t& flags) {
+            RETURN_IF_FAILED(HxStreamRead(stream, flags));
             exact = guess = std::nullopt;
-            if (marks & 1) RETURN_IF_FAILED(exact.emplace().load(stream));
-            return marks & 2 ? guess.emplace().load(stream) : S_OK;
+            if (flags & 1) RETURN_IF_FAILED(exact.emplace().load(stream));
+            return flags & 2 ? guess.emplace().load(stream) : S_OK;
         }
     private:
-        static void fitInto(std::optional<Polynomial>& into, const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target,
+        static void fitInto(std::optional<Polynomial>& fitted, const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target,
                             int order) {
-            Polynomial found;
-            into = std::nullopt;
-            if (Polynomial::fit(source, target, order, found)) into = found;
+            Polynomial polynomial;
+            fitted = std::nullopt;
+            if (Polynomial::fit(source, target, order, polynomial)) fitted = polynomial;
         }
     };
 
     const Direction& of(norvTransformDirection direction) const { return direction == norvTransformForward ? forward : backward; }
 
-    void define(const std::optional<Polynomial>& given, const std::optional<Polynomial>& givenBack, int32_t newOrder) {
-        forward = {given, std::nullopt};
-        backward = {givenBack, std::nullopt};
+    void define(const std::optional<Polynomial>& newForward, const std::optional<Polynomial>& newBackward, int32_t newOrder) {
+        forward = {newForward, std::nullopt};
+        backward = {newBackward, std::nullopt};
         order = newOrder;
         points.clear();
         completeDirections();
@@ -199,30 +199,30 @@ private:
 
     // The missing direction is the inverse of the other one.
     void completeDirections() {
-        for (auto [known, missing] : {std::pair(&forward, &backward), std::pair(&backward, &forward)}) {
-            if (!known->exact || missing->exact) continue;
+        for (auto [direction, opposite] : {std::pair(&forward, &backward), std::pair(&backward, &forward)}) {
+            if (!direction->exact || opposite->exact) continue;
             Polynomial inverse;
-            if (known->exact->inverted(inverse)) missing->exact = inverse;
-            else if (order > 1 && !missing->guess) {
-                Polynomial linear = known->exact->plain();
+            if (direction->exact->inverted(inverse)) opposite->exact = inverse;
+            else if (order > 1 && !opposite->guess) {
+                Polynomial linear = direction->exact->plain();
                 linear.order = 1;
-                if (linear.inverted(inverse)) missing->guess = inverse;
+                if (linear.inverted(inverse)) opposite->guess = inverse;
             }
         }
     }
 
     // Newton iteration from the guess to the position that the other direction transforms to `point`.
     static bool undo(const Direction& other, const Polynomial& guess, WKSPoint& point) {
-        WKSPoint found = guess.at(point);
+        WKSPoint position = guess.at(point);
         const double unit = 1 / other.exact->frame.scale;
         for (int round = 0; round < 50; ++round) {
-            const auto here = other.tangentAt(found);
+            const auto here = other.tangentAt(position);
             const double area = here.area(), dx = point.x - here.place.x, dy = point.y - here.place.y;
             const WKSPoint move{(dx * here.alongY.y - dy * here.alongY.x) / area, (dy * here.alongX.x - dx * here.alongX.y) / area};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
-            found = {found.x + move.x, found.y + move.y};
-            if (std::hypot(move.x, move.y) <= 1e-9 * (std::abs(found.x) + std::abs(found.y) + unit)) {  // convergence is quadratic
-                point = found;
+            position = {position.x + move.x, position.y + move.y};
+            if (std::hypot(move.x, move.y) <= 1e-9 * (std::abs(position.x) + std::abs(position.y) + unit)) {  // convergence is quadratic
+                point = position;
                 return true;
             }
         }
@@ -243,7 +243,7 @@ private:
             for (int j = 0; j <= 10; ++j)
                 image.push_back({std::lerp(box.xmin, box.xmax, i / 10.0), std::lerp(box.ymin, box.ymax, j / 10.0)});
         std::vector<WKSPoint> map = image;
-        if (forward.exact) for (WKSPoint& place : map) place = forward.exact->at(place);
+        if (forward.exact) for (WKSPoint& point : map) point = forward.exact->at(point);
         else if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
         return other == norvTransformForward ? Polynomial::fit(map, image, order, fitted) : Polynomial::fit(image, map, order, fitted);
     }
@@ -265,13 +265,13 @@ private:
         void* data = nullptr;
         if (!fits || SafeArrayAccessData(array, &data) < 0) return E_INVALIDARG;
         const double* const numbers = static_cast<const double*>(data);
-        Polynomial read;
-        read.order = order;
-        read.x = read.y = Polynomial::Terms{};
-        std::copy_n(numbers, terms, read.x.begin());
-        std::copy_n(numbers + terms, terms, read.y.begin());
+        Polynomial result;
+        result.order = order;
+        result.x = result.y = Polynomial::Terms{};
+        std::copy_n(numbers, terms, result.x.begin());
+        std::copy_n(numbers + terms, terms, result.y.begin());
         SafeArrayUnaccessData(array);
-        polynomial = read;
+        polynomial = result;
         return S_OK;
     }
 

@@ -43,28 +43,28 @@ std::optional<Homography> inverseOf(const Homography& m) {
 
 // Linear least squares with normalised coordinates, repeated with the inverse denominators as weights, so that distances are minimised and
 // not multiples of them.
-std::optional<Homography> fitted(const ControlPoints::Pairs& pairs) {
+std::optional<Homography> fitHomography(const ControlPoints::Pairs& pairs) {
     const int32_t count = int32_t(pairs.source.size());
     const PointNormalisation from(pairs.source), to(pairs.target);
-    Homography found = identity;
+    Homography result = identity;
     for (int round = 0; round < 5; ++round) {
-        std::vector<double> matrix, side, answers;
+        std::vector<double> matrix, rightSide, solution;
         for (int32_t i = 0; i < count; ++i) {
             const WKSPoint p = from.normalise(pairs.source[i]), q = to.normalise(pairs.target[i]);
-            const double weight = 1 / (found[6] * p.x + found[7] * p.y + 1);
+            const double weight = 1 / (result[6] * p.x + result[7] * p.y + 1);
             if (!std::isfinite(weight)) return std::nullopt;
             for (const double element : {p.x, p.y, 1.0, 0.0, 0.0, 0.0, -q.x * p.x, -q.x * p.y}) matrix.push_back(weight * element);
             for (const double element : {0.0, 0.0, 0.0, p.x, p.y, 1.0, -q.y * p.x, -q.y * p.y}) matrix.push_back(weight * element);
-            side.push_back(weight * q.x);
-            side.push_back(weight * q.y);
+            rightSide.push_back(weight * q.x);
+            rightSide.push_back(weight * q.y);
         }
-        if (!leastSquares(std::move(matrix), 2 * count, 8, std::move(side), answers)) return std::nullopt;
-        std::copy(answers.begin(), answers.end(), found.begin());
+        if (!leastSquares(std::move(matrix), 2 * count, 8, std::move(rightSide), solution)) return std::nullopt;
+        std::copy(solution.begin(), solution.end(), result.begin());
         if (count == 4) break;  // exact
     }
-    const Homography framing{from.scale, 0, -from.x * from.scale, 0, from.scale, -from.y * from.scale, 0, 0, 1};
-    const Homography back{1 / to.scale, 0, to.x, 0, 1 / to.scale, to.y, 0, 0, 1};
-    return scaled(product(back, product(found, framing)));
+    const Homography normalisation{from.scale, 0, -from.x * from.scale, 0, from.scale, -from.y * from.scale, 0, 0, 1};
+    const Homography denormalisation{1 / to.scale, 0, to.x, 0, 1 / to.scale, to.y, 0, 0, 1};
+    return scaled(product(denormalisation, product(result, normalisation)));
 }
 
 class ProjectiveXform final : public PlainXform<ProjectiveXform, IProjectiveXform> {
@@ -75,9 +75,9 @@ public:
         return guarded([&]() -> HRESULT {
             RETURN_IF_FAILED(points.set(source, target, 4));
             const ControlPoints::Pairs pairs = points.pairs();
-            forward = fitted(pairs);
-            backward = forward ? inverseOf(*forward) : fitted({pairs.target, pairs.source});
-            if (const auto known = points.knownTargetReference()) reference = known;
+            forward = fitHomography(pairs);
+            backward = forward ? inverseOf(*forward) : fitHomography({pairs.target, pairs.source});
+            if (const auto targetReference = points.knownTargetReference()) reference = targetReference;
             return S_OK;
         });
     }
@@ -106,16 +106,16 @@ public:
     }
 
     HRESULT get_IsIdentity(VARIANT_BOOL* out) override { return answer(forward == identity, out); }
-    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
+    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* inOut) override {
         if (count <= 0) return S_OK;
-        if (!moved) return E_POINTER;
+        if (!inOut) return E_POINTER;
         const auto& matrix = of(direction);
         if (!matrix) return E_FAIL;
         const Homography h = *matrix;
         for (int32_t i = 0; i < count; ++i) {
-            const auto [x, y] = moved[i];
-            const double below = h[6] * x + h[7] * y + h[8];
-            moved[i] = {(h[0] * x + h[1] * y + h[2]) / below, (h[3] * x + h[4] * y + h[5]) / below};
+            const auto [x, y] = inOut[i];
+            const double denominator = h[6] * x + h[7] * y + h[8];
+            inOut[i] = {(h[0] * x + h[1] * y + h[2]) / denominator, (h[3] * x + h[4] * y + h[5]) / denominator};
         }
         return S_OK;
     }

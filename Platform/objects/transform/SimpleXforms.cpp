@@ -35,14 +35,14 @@ public:
             RETURN_IF_FAILED(find(direction, projection));
             if (projection.isIdentity()) return S_OK;
             if (count == 1) {
-                WKSPoint moved = *points;
-                if (projection.project(1, &moved) == 0) return E_FAIL;
-                *points = moved;
+                WKSPoint point = *points;
+                if (projection.project(1, &point) == 0) return E_FAIL;
+                *points = point;
                 return S_OK;
             }
-            std::vector<WKSPoint> moved(points, points + count);
-            if (projection.project(count, moved.data()) == 0) return E_FAIL;
-            std::copy(moved.begin(), moved.end(), points);
+            std::vector<WKSPoint> copy(points, points + count);
+            if (projection.project(count, copy.data()) == 0) return E_FAIL;
+            std::copy(copy.begin(), copy.end(), points);
             return S_OK;
         });
     }
@@ -61,13 +61,13 @@ public:
         });
     }
     ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const {
-        return direction == norvTransformForward ? reference : native;
+        return direction == norvTransformForward ? reference : nativeReference;
     }
 
     HRESULT put_Relabelled(VARIANT_BOOL) override { return S_OK; }  // the native reference doesn't depend on the target
-    HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return native.copyTo(out); }
+    HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return nativeReference.copyTo(out); }
     HRESULT putref_NativeSpatialReference(ISpatialReference* newReference) override {
-        native = newReference;
+        nativeReference = newReference;
         return S_OK;
     }
     HRESULT putref_Transformations(IGeoTransformationOperationSet* set, int32_t) override {
@@ -76,30 +76,30 @@ public:
     }
     HRESULT get_Transformations(IGeoTransformationOperationSet** set) override { return transformations.copyTo(set); }
 
-    bool sameParameters(const ProjectionXform& other) const { return equalReferences(native.get(), other.native.get()); }
-    HRESULT saveParameters(IStream* stream) const { return SaveObject(native.get(), stream, 0); }
-    HRESULT loadParameters(IStream* stream) { return LoadObject(stream, native); }
+    bool sameParameters(const ProjectionXform& other) const { return equalReferences(nativeReference.get(), other.nativeReference.get()); }
+    HRESULT saveParameters(IStream* stream) const { return SaveObject(nativeReference.get(), stream, 0); }
+    HRESULT loadParameters(IStream* stream) { return LoadObject(stream, nativeReference); }
 
 private:
     static ComPtr<IGeographicCoordinateSystem> geographicOf(const ComPtr<ISpatialReference>& system) {
         if (auto geographic = query<IGeographicCoordinateSystem>(system)) return geographic;
-        ComPtr<IGeographicCoordinateSystem> below;
-        if (const auto projected = query<IProjectedCoordinateSystem>(system)) projected->get_GeographicCoordinateSystem(&below);
-        return below;
+        ComPtr<IGeographicCoordinateSystem> baseSystem;
+        if (const auto projected = query<IProjectedCoordinateSystem>(system)) projected->get_GeographicCoordinateSystem(&baseSystem);
+        return baseSystem;
     }
     HRESULT find(norvTransformDirection direction, Projection& projection) const {
         ComPtr<IGeoTransformation> shift;
         if (transformations) {
-            const auto from = geographicOf(native), to = geographicOf(reference);
-            norvTransformDirection way{};  // Projection determines it itself
-            if (from && to) RETURN_IF_FAILED(transformations->Get(from.get(), to.get(), &way, &shift));
+            const auto from = geographicOf(nativeReference), to = geographicOf(reference);
+            norvTransformDirection unusedDirection{};  // Projection determines it itself
+            if (from && to) RETURN_IF_FAILED(transformations->Get(from.get(), to.get(), &unusedDirection, &shift));
         }
-        const auto &from = direction == norvTransformForward ? native : reference,
-                   &to = direction == norvTransformForward ? reference : native;
+        const auto &from = direction == norvTransformForward ? nativeReference : reference,
+                   &to = direction == norvTransformForward ? reference : nativeReference;
         return Projection::find(from.get(), to.get(), shift.get(), false, projection);
     }
 
-    ComPtr<ISpatialReference> native = newUnknownReference();
+    ComPtr<ISpatialReference> nativeReference = newUnknownReference();
     ComPtr<IGeoTransformationOperationSet> transformations;
 };
 

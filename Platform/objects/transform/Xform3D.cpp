@@ -18,26 +18,26 @@ bool isHeight(double z) { return z > missingHeight; }  // false for NaN
 class HeightSettings {
 public:
     HeightSettings(IRasterXform* raster, ISensorXform* sensor) : raster(raster), sensor(sensor) {
-        if (raster) raster->get_ApplyDEM(&applied);
+        if (raster) raster->get_ApplyDEM(&appliesDEM);
         if (sensor) sensor->get_ConstantZ(&constant);
     }
     ~HeightSettings() { restore(); }
     HeightSettings(const HeightSettings&) = delete;
     HeightSettings& operator=(const HeightSettings&) = delete;
     void restore() {
-        if (raster) raster->put_ApplyDEM(applied);
+        if (raster) raster->put_ApplyDEM(appliesDEM);
         if (sensor) sensor->put_ConstantZ(constant);
     }
     void hold(double height) {
         if (raster) raster->put_ApplyDEM(VARIANT_FALSE);
         if (sensor) sensor->put_ConstantZ(height);
     }
-    bool isApplied() const { return applied; }
+    bool isApplied() const { return appliesDEM; }
     double constantZ() const { return constant; }
 private:
     IRasterXform* raster;
     ISensorXform* sensor;
-    VARIANT_BOOL applied = VARIANT_FALSE;
+    VARIANT_BOOL appliesDEM = VARIANT_FALSE;
     double constant = NAN;
 };
 
@@ -48,20 +48,20 @@ public:
         if (count <= 0) return S_OK;
         if (!points) return E_POINTER;
         return guarded([&]() -> HRESULT {
-            const auto solid = query<IGeodataXform2>(xform);
+            const auto xform2 = query<IGeodataXform2>(xform);
             const auto raster = query<IRasterXform>(xform);
             const auto sensor = query<ISensorXform>(xform);
             HeightSettings settings(raster.get(), sensor.get());
-            std::vector<WKSPointZ> moved(points, points + count);
-            for (WKSPointZ& point : moved) {
-                if (solid && settings.isApplied()) RETURN_IF_FAILED(ontoTerrain(xform, solid.get(), settings, point));
+            std::vector<WKSPointZ> results(points, points + count);
+            for (WKSPointZ& point : results) {
+                if (xform2 && settings.isApplied()) RETURN_IF_FAILED(ontoTerrain(xform, xform2.get(), settings, point));
                 else {
-                    WKSPoint place{point.x, point.y};
-                    RETURN_IF_FAILED(xform->Transform(norvTransformForward, 1, &place));
-                    point = {place.x, place.y, sensor ? settings.constantZ() : point.z};
+                    WKSPoint position{point.x, point.y};
+                    RETURN_IF_FAILED(xform->Transform(norvTransformForward, 1, &position));
+                    point = {position.x, position.y, sensor ? settings.constantZ() : point.z};
                 }
             }
-            std::copy(moved.begin(), moved.end(), points);
+            std::copy(results.begin(), results.end(), points);
             return S_OK;
         });
     }
@@ -92,29 +92,29 @@ public:
 private:
     // Iterates along the ray until the terrain there is as high as assumed. On steep terrain this oscillates: then the height at which the
     // ray enters the terrain is found by bisection.
-    static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* solid, HeightSettings& settings, WKSPointZ& point) {
+    static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* xform2, HeightSettings& settings, WKSPointZ& point) {
         constexpr int maxRounds = 20;
         constexpr double nearEnough = 0.01;
-        const auto placeAt = [&](double height, WKSPoint& place) {
-            place = {point.x, point.y};
+        const auto positionAt = [&](double height, WKSPoint& position) {
+            position = {point.x, point.y};
             settings.hold(height);
-            const HRESULT moved = xform->Transform(norvTransformForward, 1, &place);
+            const HRESULT status = xform->Transform(norvTransformForward, 1, &position);
             settings.restore();
-            return moved;
+            return status;
         };
         const double constant = std::isnan(settings.constantZ()) ? point.z : settings.constantZ();
-        const auto groundBelow = [&](double height, WKSPoint& place, double& ground) -> HRESULT {
-            RETURN_IF_FAILED(placeAt(height, place));
+        const auto groundBelow = [&](double height, WKSPoint& position, double& ground) -> HRESULT {
+            RETURN_IF_FAILED(positionAt(height, position));
             ground = missingHeight;
-            if (solid->GetZ(place.x, place.y, &ground) != S_OK || !isHeight(ground)) ground = constant;
+            if (xform2->GetZ(position.x, position.y, &ground) != S_OK || !isHeight(ground)) ground = constant;
             return S_OK;
         };
         double height = constant, ground = constant, lowest = constant, highest = constant;
-        WKSPoint place;
+        WKSPoint position;
         for (int round = 0; round < maxRounds; ++round) {
-            RETURN_IF_FAILED(groundBelow(height, place, ground));
+            RETURN_IF_FAILED(groundBelow(height, position, ground));
             if (std::abs(ground - height) < nearEnough) {
-                point = {place.x, place.y, ground};
+                point = {position.x, position.y, ground};
                 return S_OK;
             }
             lowest = std::min(lowest, ground);
@@ -129,19 +129,19 @@ private:
         bool isEnclosed = false;
         for (int step = 0; step <= steps && !isEnclosed; ++step) {
             below = std::lerp(highest + margin, lowest - margin, double(step) / steps);
-            RETURN_IF_FAILED(groundBelow(below, place, ground));
+            RETURN_IF_FAILED(groundBelow(below, position, ground));
             isEnclosed = below <= ground;
             if (!isEnclosed) above = below;
         }
         if (!isEnclosed || above == below) return E_FAIL;
         for (int i = 0; i < halvings && above - below > nearEnough / 16; ++i) {
             const double middle = std::midpoint(above, below);
-            RETURN_IF_FAILED(groundBelow(middle, place, ground));
+            RETURN_IF_FAILED(groundBelow(middle, position, ground));
             (middle <= ground ? below : above) = middle;
         }
         height = std::midpoint(above, below);
-        RETURN_IF_FAILED(placeAt(height, place));
-        point = {place.x, place.y, height};
+        RETURN_IF_FAILED(positionAt(height, position));
+        point = {position.x, position.y, height};
         return S_OK;
     }
 };

@@ -7,7 +7,7 @@
 
 inline namespace tessarin {
 
-HRESULT transformPoints(const PointTransform& move, IPointCollection* points, ISpatialReference* resultReference) {
+HRESULT transformPoints(const PointTransform& transform, IPointCollection* points, ISpatialReference* resultReference) {
     if (!points) return S_FALSE;
     return guarded([&]() -> HRESULT {
         int32_t count = 0;
@@ -17,58 +17,58 @@ HRESULT transformPoints(const PointTransform& move, IPointCollection* points, IS
         std::vector<WKSPoint> many(count > 1 ? size_t(count) : 0, WKSPoint{});
         WKSPoint* const buffer = count > 1 ? many.data() : &single;
         RETURN_IF_FAILED(points->QueryPoints(0, count, buffer));
-        RETURN_IF_FAILED(move(count, buffer));
+        RETURN_IF_FAILED(transform(count, buffer));
         if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(resultReference));
         return points->SetPoints(count, buffer);
     });
 }
 
-HRESULT transformCorners(const PointTransform& move, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps) {
+HRESULT transformCorners(const PointTransform& transform, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps) {
     if (!extent) return S_OK;
     return guarded([&]() -> HRESULT {
         WKSEnvelope from, to;
         RETURN_IF_FAILED(extent->QueryWKSEnvelope(&from));
-        std::vector<WKSPoint> places{{from.xmin, from.ymin}, {from.xmin, from.ymax}, {from.xmax, from.ymax}, {from.xmax, from.ymin}};
+        std::vector<WKSPoint> outline{{from.xmin, from.ymin}, {from.xmin, from.ymax}, {from.xmax, from.ymax}, {from.xmax, from.ymin}};
         for (int32_t i = 1; i < steps; ++i) {
             const double x = std::lerp(from.xmin, from.xmax, double(i) / steps), y = std::lerp(from.ymin, from.ymax, double(i) / steps);
-            places.insert(places.end(), {{x, from.ymin}, {x, from.ymax}, {from.xmin, y}, {from.xmax, y}});
+            outline.insert(outline.end(), {{x, from.ymin}, {x, from.ymax}, {from.xmin, y}, {from.xmax, y}});
         }
-        RETURN_IF_FAILED(move(int32_t(places.size()), places.data()));
-        for (const WKSPoint& place : places) include(to, place);
+        RETURN_IF_FAILED(transform(int32_t(outline.size()), outline.data()));
+        for (const WKSPoint& point : outline) include(to, point);
         RETURN_IF_FAILED(extent->PutCoords(to.xmin, to.ymin, to.xmax, to.ymax));
         return extent->putref_SpatialReference(resultReference);
     });
 }
 
-HRESULT transformCellsizeAt(const PointTransform& move, double x, double y, double* width, double* height) {
+HRESULT transformCellsizeAt(const PointTransform& transform, double x, double y, double* width, double* height) {
     if (!width || !height) return E_POINTER;
     if (!(*width > 0) || !(*height > 0)) return S_OK;
     WKSPoint corner[] = {{x, y}, {x, y + *height}, {x + *width, y + *height}};
-    const double before = (corner[2].x - x) * (corner[2].y - y);
-    RETURN_IF_FAILED(move(3, corner));
-    const double after = std::abs((corner[2].y - corner[1].y) * (corner[0].x - corner[1].x)
-                                  - (corner[2].x - corner[1].x) * (corner[0].y - corner[1].y));
-    if (std::isnan(after)) return S_FALSE;
-    const double scale = std::sqrt(after / before);
+    const double areaBefore = (corner[2].x - x) * (corner[2].y - y);
+    RETURN_IF_FAILED(transform(3, corner));
+    const double areaAfter = std::abs((corner[2].y - corner[1].y) * (corner[0].x - corner[1].x)
+                                      - (corner[2].x - corner[1].x) * (corner[0].y - corner[1].y));
+    if (std::isnan(areaAfter)) return S_FALSE;
+    const double scale = std::sqrt(areaAfter / areaBefore);
     *width *= scale;
     *height *= scale;
     return S_OK;
 }
 
-HRESULT transformCellsize(const PointTransform& move, IEnvelope* extent, double* width, double* height) {
+HRESULT transformCellsize(const PointTransform& transform, IEnvelope* extent, double* width, double* height) {
     if (!width || !height) return E_POINTER;
     if (!(*width > 0) || !(*height > 0)) return S_OK;
     WKSEnvelope box;
     if (extent) extent->QueryWKSEnvelope(&box);
-    std::vector<WKSPoint> tried{{0, 0}};
+    std::vector<WKSPoint> positions{{0, 0}};
     if (!box.IsEmpty())
-        tried = {{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2},
-                 {box.xmin, box.ymin},
-                 {box.xmin, box.ymax},
-                 {box.xmax, box.ymax},
-                 {box.xmax, box.ymin}};
-    for (const WKSPoint& place : tried)
-        if (transformCellsizeAt(move, place.x, place.y, width, height) == S_OK) return S_OK;
+        positions = {{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2},
+                     {box.xmin, box.ymin},
+                     {box.xmin, box.ymax},
+                     {box.xmax, box.ymax},
+                     {box.xmax, box.ymin}};
+    for (const WKSPoint& position : positions)
+        if (transformCellsizeAt(transform, position.x, position.y, width, height) == S_OK) return S_OK;
     *width = *height = 0;
     return S_OK;
 }
@@ -96,15 +96,15 @@ HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection directi
         }
 
         const auto points = query<IPointCollection>(shape);
-        const auto solid = query<IPointCollectionZ>(shape);
+        const auto pointsZ = query<IPointCollectionZ>(shape);
         const auto sensor = query<ISensorXform2>(xform);
         int32_t count = 0;
         if (points) RETURN_IF_FAILED(points->get_PointCount(&count));
-        if (direction == norvTransformReverse && solid && sensor && count > 0) {  // ground points are transformed at their terrain height
+        if (direction == norvTransformReverse && pointsZ && sensor && count > 0) {  // ground points are transformed at their terrain height
             std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
-            RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
+            RETURN_IF_FAILED(pointsZ->QueryPointsZ(0, count, vertices.data()));
             for (WKSPointZ& vertex : vertices) sensor->GetNearestZ(vertex.x, vertex.y, &vertex.z);
-            RETURN_IF_FAILED(solid->SetPointsZ(count, vertices.data()));
+            RETURN_IF_FAILED(pointsZ->SetPointsZ(count, vertices.data()));
         }
         RETURN_IF_FAILED(xform->Transform3DPoints(direction, points.get()));
 
@@ -121,15 +121,15 @@ HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection directi
 }
 
 HRESULT transform3DPoints(IGeodataXform2* xform, norvTransformDirection direction, IPointCollection* points, ISpatialReference* reference) {
-    const auto solid = query<IPointCollectionZ>(points);
+    const auto pointsZ = query<IPointCollectionZ>(points);
     int32_t count = 0;
-    if (!solid || points->get_PointCount(&count) < 0 || count < 1) return S_FALSE;
+    if (!pointsZ || points->get_PointCount(&count) < 0 || count < 1) return S_FALSE;
     return guarded([&]() -> HRESULT {
         std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
-        RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
+        RETURN_IF_FAILED(pointsZ->QueryPointsZ(0, count, vertices.data()));
         RETURN_IF_FAILED(xform->Transform3D(direction, count, vertices.data()));
         if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(reference));
-        return solid->SetPointsZ(count, vertices.data());
+        return pointsZ->SetPointsZ(count, vertices.data());
     });
 }
 

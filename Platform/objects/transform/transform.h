@@ -234,13 +234,13 @@ inline constexpr GUID CLSID_Xform3D = "{001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016}"_g
 
 // A function that transforms points in place. The next four functions apply it to point collections, extents and cell sizes.
 using PointTransform = std::function<HRESULT(int32_t count, WKSPoint* points)>;
-HRESULT transformPoints(const PointTransform& move, IPointCollection* points, ISpatialReference* resultReference);
+HRESULT transformPoints(const PointTransform& transform, IPointCollection* points, ISpatialReference* resultReference);
 // Replaces the extent by the bounding box of its transformed corners, and of points that divide each side into `steps` parts.
-HRESULT transformCorners(const PointTransform& move, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps = 1);
+HRESULT transformCorners(const PointTransform& transform, IEnvelope* extent, ISpatialReference* resultReference, int32_t steps = 1);
 // Multiplies width and height by one factor: the square root of the ratio of the cell's areas after and before the transform.
-HRESULT transformCellsizeAt(const PointTransform& move, double x, double y, double* width, double* height);
+HRESULT transformCellsizeAt(const PointTransform& transform, double x, double y, double* width, double* height);
 // tries the centre, then the corners
-HRESULT transformCellsize(const PointTransform& move, IEnvelope* extent, double* width, double* height);
+HRESULT transformCellsize(const PointTransform& transform, IEnvelope* extent, double* width, double* height);
 // Returns a transformed copy of the geometry. An envelope becomes a polygon, whose edges are at most perimeter / segments long before the
 // transform. If simplifying the result leaves nothing, the transformed bounding box is returned.
 HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,

@@ -31,7 +31,7 @@ public:
     HRESULT get_Category(BSTR* text) override { return answer(category, text); }
     HRESULT put_Category(BSTR text) override { category = text; return S_OK; }
     HRESULT get_WorkspaceName(IWorkspaceName** result) override { return workspace.copyTo(result); }
-    HRESULT putref_WorkspaceName(IWorkspaceName* given) override { workspace = given; return S_OK; }
+    HRESULT putref_WorkspaceName(IWorkspaceName* workspaceName) override { workspace = workspaceName; return S_OK; }
     HRESULT get_SubsetNames(IEnumDatasetName** names) override { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
     HRESULT put_NameString(BSTR text) override { nameString = text; return S_OK; }
     HRESULT get_NameString(BSTR* text) override { return answer(nameString, text); }
@@ -65,15 +65,15 @@ public:
     HRESULT get_Type(norvDatasetType* type) override { return answer(norvDatasetTypeOther, type); }
     HRESULT Open(IUnknown** object) override {
         RETURN_IF_FAILED(answer(nullptr, object));
-        auto place = query<IName>(workspace);
-        if (!place) return DATASET_E_MISSING;
+        auto workspaceName = query<IName>(workspace);
+        if (!workspaceName) return DATASET_E_MISSING;
         return guarded([&]() -> HRESULT {
-            ComPtr<IUnknown> opened;
-            RETURN_IF_FAILED(place->Open(&opened));
-            auto tablesThere = query<ITableWorkspace>(opened);
-            if (!tablesThere) return DATASET_E_MISSING;
+            ComPtr<IUnknown> workspaceObject;
+            RETURN_IF_FAILED(workspaceName->Open(&workspaceObject));
+            auto tableWorkspace = query<ITableWorkspace>(workspaceObject);
+            if (!tableWorkspace) return DATASET_E_MISSING;
             ComPtr<ITable> table;
-            RETURN_IF_FAILED(tablesThere->OpenTable(BString(name), &table));
+            RETURN_IF_FAILED(tableWorkspace->OpenTable(BString(name), &table));
             return ComPtr<IUnknown>(table).copyTo(object);
         });
     }

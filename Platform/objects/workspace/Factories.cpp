@@ -57,18 +57,18 @@ String withoutSeparator(const wchar_t* path) {
 HRESULT openPath(const WorkspaceKind& kind, const wchar_t* path, IWorkspace** workspace) {
     if (isMemory(kind)) return openMemoryWorkspace(kind.factory, workspace);
     if (!path || !*path) return E_INVALIDARG;
-    String place = withoutSeparator(path);
+    String target = withoutSeparator(path);
     if (*kind.extension) {
         if (kind.factory != CLSID_FileJOVWorkspaceFactory && kind.factory != CLSID_SqlWorkspaceFactory)
-            return tables::reportFailure(WORKSPACE_E_CONNECT, L"No database engine is available for \"" + place + L"\".");
-        return openGeodatabase(place, kind.factory, kind.factory == CLSID_SqlWorkspaceFactory, workspace);
+            return tables::reportFailure(WORKSPACE_E_CONNECT, L"No database engine is available for \"" + target + L"\".");
+        return openGeodatabase(target, kind.factory, kind.factory == CLSID_SqlWorkspaceFactory, workspace);
     }
-    const FileSystemPath given(place);
-    if (given.IsFile() && given.GetExtension().CompareNoCase(L".ywq") != 0) place = withoutSeparator(given.GetPath(false));
-    if (place.IsEmpty()) place = L".";  // of a bare file name
-    if (!FileSystemPath(place).IsDirectory()) return tables::reportFailure(DATASET_E_MISSING, L"There is no folder \"" + place + L"\".");
-    return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(place, workspace)
-                                                        : openTableFolder(place, kind.factory, workspace);
+    const FileSystemPath filePath(target);
+    if (filePath.IsFile() && filePath.GetExtension().CompareNoCase(L".ywq") != 0) target = withoutSeparator(filePath.GetPath(false));
+    if (target.IsEmpty()) target = L".";  // of a bare file name
+    if (!FileSystemPath(target).IsDirectory()) return tables::reportFailure(DATASET_E_MISSING, L"There is no folder \"" + target + L"\".");
+    return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(target, workspace)
+                                                        : openTableFolder(target, kind.factory, workspace);
 }
 
 String databaseOf(IPropertySet* connection) {
@@ -100,12 +100,12 @@ public:
                 if (path.Exists()) return tables::reportFailure(DATASET_E_EXISTS, L"\"" + path.Text() + L"\" already exists.");
                 if (!*kind.extension && !CreateDirectoryW(path)) return STG_E_ACCESSDENIED;
             }
-            ComPtr<IWorkspace> made;
+            ComPtr<IWorkspace> newWorkspace;
             RETURN_IF_FAILED(kind.factory == CLSID_FileJOVWorkspaceFactory
-                                 ? openGeodatabase(withoutSeparator(path), kind.factory, true, &made)
-                                 : openPath(kind, path, &made));
+                                 ? openGeodatabase(withoutSeparator(path), kind.factory, true, &newWorkspace)
+                                 : openPath(kind, path, &newWorkspace));
             ComPtr<IName> fullName;
-            RETURN_IF_FAILED(query<IDataset>(made)->get_FullName(&fullName));
+            RETURN_IF_FAILED(query<IDataset>(newWorkspace)->get_FullName(&fullName));
             return query<IWorkspaceName>(fullName).copyTo(name);
         });
     }
@@ -144,9 +144,9 @@ String locationOf(IDatasetName* name) {
     BString path;
     name->get_WorkspaceName(&workspace);
     if (workspace) workspace->get_PathName(&path);
-    const auto connected = query<IWorkspaceNameConnection>(workspace);
-    if (!path.IsEmpty() || !connected) return String(path);
-    connected->get_ConnectionProperties(&connection);
+    const auto nameConnection = query<IWorkspaceNameConnection>(workspace);
+    if (!path.IsEmpty() || !nameConnection) return String(path);
+    nameConnection->get_ConnectionProperties(&connection);
     return databaseOf(connection.get());
 }
 

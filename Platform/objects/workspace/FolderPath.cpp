@@ -11,18 +11,18 @@ namespace workspaces {
 std::string WholeFolderPath(const std::string& folder) {
     if (folder.starts_with('/')) return folder;
     std::error_code failure;
-    std::filesystem::path whole = std::filesystem::current_path(failure);
-    if (!folder.empty() && folder != ".") whole /= folder;  // links are not resolved: deleting one must not delete its target
-    return std::filesystem::exists(whole, failure) ? whole.native() : folder;
+    std::filesystem::path fullPath = std::filesystem::current_path(failure);
+    if (!folder.empty() && folder != ".") fullPath /= folder;  // links are not resolved: deleting one must not delete its target
+    return std::filesystem::exists(fullPath, failure) ? fullPath.native() : folder;
 }
 
 // Identifies the working directory, which may be renamed. A later folder may reuse the inode number of a deleted one, but not its birth
 // time.
 static std::array<uint64_t, 4> currentFolder() {
-    struct statx found{};
-    statx(AT_FDCWD, ".", 0, STATX_INO | STATX_BTIME, &found);
-    return {uint64_t(found.stx_dev_major) << 32 | found.stx_dev_minor, found.stx_ino, uint64_t(found.stx_btime.tv_sec),
-            found.stx_btime.tv_nsec};
+    struct statx info{};
+    statx(AT_FDCWD, ".", 0, STATX_INO | STATX_BTIME, &info);
+    return {uint64_t(info.stx_dev_major) << 32 | info.stx_dev_minor, info.stx_ino, uint64_t(info.stx_btime.tv_sec),
+            info.stx_btime.tv_nsec};
 }
 
 FolderPath::FolderPath(const String& path) : given(path) {

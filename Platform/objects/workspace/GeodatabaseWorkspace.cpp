@@ -26,8 +26,8 @@ struct OpenGeodatabases {
     std::map<std::string, GeodatabaseWorkspace*> byFile;
 };
 OpenGeodatabases& openGeodatabases() {
-    static auto* all = new OpenGeodatabases;
-    return *all;
+    static auto* instance = new OpenGeodatabases;
+    return *instance;
 }
 
 class NativeRaster final : public ComObject<NativeRaster, INativeType> {
@@ -37,8 +37,8 @@ public:
 };
 
 std::pair<dev_t, ino_t> identityOf(const std::string& file) {
-    struct stat found;
-    return stat(file.c_str(), &found) == 0 ? std::pair(found.st_dev, found.st_ino) : std::pair<dev_t, ino_t>();
+    struct stat info;
+    return stat(file.c_str(), &info) == 0 ? std::pair(info.st_dev, info.st_ino) : std::pair<dev_t, ino_t>();
 }
 
 class GeodatabaseWorkspace final
@@ -69,9 +69,9 @@ public:
         RETURN_IF_FAILED(answer(nullptr, names));
         if (type != norvDatasetTypeRaster) return E_NOTIMPL;
         return guarded([&]() -> HRESULT {
-            std::vector<String> all, rasters;
-            RETURN_IF_FAILED(content().tableNames(all));
-            for (const String& table : all)
+            std::vector<String> allTables, rasters;
+            RETURN_IF_FAILED(content().tableNames(allTables));
+            for (const String& table : allTables)
                 if (table.BeginsWithNoCase(L"fras_ras_")) rasters.push_back(table.Mid(9));
             return makeRasterNames(std::move(rasters), place, factory).copyTo(names);
         });
@@ -96,10 +96,10 @@ public:
         return guarded([&]() -> HRESULT {
             RasterChange change(this);
             RETURN_IF_FAILED(change.begin());
-            ComPtr<IRasterDataset> made;
-            RETURN_IF_FAILED(save(name, raster, storage, definition, &made));
+            ComPtr<IRasterDataset> newDataset;
+            RETURN_IF_FAILED(save(name, raster, storage, definition, &newDataset));
             RETURN_IF_FAILED(change.commit());
-            return made.copyTo(dataset);
+            return newDataset.copyTo(dataset);
         });
     }
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
@@ -179,9 +179,9 @@ private:
     // A name may refer to another geodatabase. Its location is compared, and not opened: that could create a new geodatabase.
     HRESULT expectHere(IDatasetName* name) const {
         return guarded([&] {
-            const String told = locationOf(name);
-            const std::string ending = FileSystemPath(told).IsDirectory() ? "/geodatabase.gpkg" : "";
-            return told.IsEmpty() || identityOf(HostPath(told) + ending) == identity ? S_OK : DATASET_E_MISSING;
+            const String location = locationOf(name);
+            const std::string ending = FileSystemPath(location).IsDirectory() ? "/geodatabase.gpkg" : "";
+            return location.IsEmpty() || identityOf(HostPath(location) + ending) == identity ? S_OK : DATASET_E_MISSING;
         });
     }
     void unregister() {
@@ -210,9 +210,9 @@ private:
         RETURN_IF_FAILED(change.begin());
         for (const wchar_t* start : {L"fras_ras_", L"fras_bnd_", L"fras_aux_", L"fras_blk_", L"VAT_"}) {
             tables::SchemaPtr table;
-            const HRESULT found = database->openTable(start + String(name), table);
-            if (found == DATASET_E_MISSING && *start == L'V') continue;  // few rasters have an attribute table
-            RETURN_IF_FAILED(found);
+            const HRESULT status = database->openTable(start + String(name), table);
+            if (status == DATASET_E_MISSING && *start == L'V') continue;  // few rasters have an attribute table
+            RETURN_IF_FAILED(status);
             RETURN_IF_FAILED(database->deleteTable(*table));
         }
         return change.commit();
@@ -235,15 +235,15 @@ HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWor
         return tables::reportFailure(WORKSPACE_E_CONNECT, L"\"" + path + L"\" cannot be opened: " + String816(failure.message()));
 
     const std::lock_guard guard(openGeodatabases().mutex);
-    if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end() && open->second->isOnDisk())
-        return ComPtr<IWorkspace>(open->second).copyTo(workspace);
+    if (const auto entry = openGeodatabases().byFile.find(file); entry != openGeodatabases().byFile.end() && entry->second->isOnDisk())
+        return ComPtr<IWorkspace>(entry->second).copyTo(workspace);
     std::shared_ptr<GeodatabaseTables> content;
     const HRESULT result = GeodatabaseTables::open(file, make, content);
     if (result == DATASET_E_MISSING && isFolder && FileSystemPath(path).IsDirectory()) return WORKSPACE_E_CONNECT;
     RETURN_IF_FAILED(result);
-    auto made = makeObject<GeodatabaseWorkspace>(path, factory, std::move(content), file);
-    openGeodatabases().byFile[file] = made.get();
-    *workspace = made.detach();
+    auto newWorkspace = makeObject<GeodatabaseWorkspace>(path, factory, std::move(content), file);
+    openGeodatabases().byFile[file] = newWorkspace.get();
+    *workspace = newWorkspace.detach();
     return S_OK;
 }
 

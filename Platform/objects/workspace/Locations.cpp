@@ -53,10 +53,10 @@ const RegisterClass<DataSourceCache> registerCache{CLSID_DataSourceCache, L"Data
 
 class DataSourceContext final : public ComObject<DataSourceContext, IDataSourceContext> {
 public:
-    HRESULT get_Cache(IDataSourceCache** cache) override { return installed().copyTo(cache); }
-    HRESULT putref_Cache(IDataSourceCache* cache) override { installed() = cache; return S_OK; }
+    HRESULT get_Cache(IDataSourceCache** cache) override { return threadCache().copyTo(cache); }
+    HRESULT putref_Cache(IDataSourceCache* cache) override { threadCache() = cache; return S_OK; }
 private:
-    static ComPtr<IDataSourceCache>& installed() {
+    static ComPtr<IDataSourceCache>& threadCache() {
         thread_local ComPtr<IDataSourceCache> cache;
         return cache;
     }
@@ -65,29 +65,29 @@ const RegisterClass<DataSourceContext> registerContext{CLSID_DataSourceContext, 
 
 class PathMap final : public ComObject<PathMap, IPathMap> {
 public:
-    HRESULT GetNewPath(BSTR key, BSTR* path) override { return find(key, path, &Moved::path); }
-    HRESULT GetBaseFolder(BSTR key, BSTR* folder) override { return find(key, folder, &Moved::baseFolder); }
+    HRESULT GetNewPath(BSTR key, BSTR* path) override { return find(key, path, &NewLocation::path); }
+    HRESULT GetBaseFolder(BSTR key, BSTR* folder) override { return find(key, folder, &NewLocation::baseFolder); }
     HRESULT Record(BSTR key, BSTR newPath, BSTR baseFolder) override {
         if (!key) return E_INVALIDARG;
         return guarded([&] {
             const std::lock_guard guard(content().mutex);
-            content().moved[key] = {newPath, baseFolder};
+            content().newLocations[key] = {newPath, baseFolder};
             return S_OK;
         });
     }
 private:
-    struct Moved { String path, baseFolder; };
-    struct Content { std::mutex mutex; std::map<String, Moved> moved; };
+    struct NewLocation { String path, baseFolder; };
+    struct Content { std::mutex mutex; std::map<String, NewLocation> newLocations; };
     static Content& content() {
-        static auto* all = new Content;
-        return *all;
+        static auto* instance = new Content;
+        return *instance;
     }
-    static HRESULT find(const wchar_t* key, BSTR* text, String Moved::* member) {
+    static HRESULT find(const wchar_t* key, BSTR* text, String NewLocation::* member) {
         if (!text) return E_POINTER;
         *text = nullptr;
         const std::lock_guard guard(content().mutex);
-        const auto found = content().moved.find(key ? key : L"");
-        return found == content().moved.end() || (found->second.*member).IsEmpty() ? S_FALSE : answer(found->second.*member, text);
+        const auto found = content().newLocations.find(key ? key : L"");
+        return found == content().newLocations.end() || (found->second.*member).IsEmpty() ? S_FALSE : answer(found->second.*member, text);
     }
 };
 const RegisterClass<PathMap> registerPathMap{CLSID_PathMap, L"PathMap"};
@@ -123,39 +123,39 @@ public:
         return guarded([&]() -> HRESULT {
             if (!searched) {
                 search(folder);
-                std::sort(found.begin(), found.end());
+                std::sort(paths.begin(), paths.end());
                 searched = true;
             }
-            if (next == found.size()) return S_FALSE;
-            *path = Variant(static_cast<const wchar_t*>(found[next++])).Detach();
+            if (next == paths.size()) return S_FALSE;
+            *path = Variant(static_cast<const wchar_t*>(paths[next++])).Detach();
             return S_OK;
         });
     }
 private:
-    HRESULT restart() { found.clear(); next = 0; searched = false; return S_OK; }
-    void search(const wchar_t* place) {
+    HRESULT restart() { paths.clear(); next = 0; searched = false; return S_OK; }
+    void search(const wchar_t* currentFolder) {
         DirectoryCursor entries;
-        for (entries.Open(place); entries.Next();) {
+        for (entries.Open(currentFolder); entries.Next();) {
             if (entries.IsDots()) continue;
             if (!entries.IsDirectory()) {
-                if (pattern.IsEmpty() || matches(entries.GetName(), pattern)) found.emplace_back(entries.GetPathName());
+                if (pattern.IsEmpty() || matches(entries.GetName(), pattern)) paths.emplace_back(entries.GetPathName());
             } else if (recursive) search(String(entries.GetPathName()));
         }
     }
     String folder, pattern;
     bool recursive = false, searched = false;
-    StringArray found;
+    StringArray paths;
     size_t next = 0;
 };
 const RegisterClass<FileFinder> registerFinder{CLSID_FileFinder, L"FileFinder"};
 
 class FileObject final : public ComObject<FileObject, IFileObject, IFileObjectKind, IName> {
 public:
-    HRESULT put_Path(BSTR given) override {
+    HRESULT put_Path(BSTR newPath) override {
         return guarded([&]() -> HRESULT {
-            if (!given || !*given) return E_INVALIDARG;
-            if (!FileSystemPath(given).Exists() && !existsInStore(given)) return DATASET_E_MISSING;
-            path = given;
+            if (!newPath || !*newPath) return E_INVALIDARG;
+            if (!FileSystemPath(newPath).Exists() && !existsInStore(newPath)) return DATASET_E_MISSING;
+            path = newPath;
             return S_OK;
         });
     }
@@ -191,9 +191,9 @@ const RegisterClass<FileObject> registerFileObject{CLSID_FileObject, L"FileObjec
 class ConnectionHelper final : public ComObject<ConnectionHelper, IConnectionHelper> {
 public:
     HRESULT get_Connection(IUnknown** result) override { return sink.copyTo(result); }
-    HRESULT Connect(IWorkspace* workspace, IUnknown* given) override {
-        if (!workspace || !given) return E_INVALIDARG;
-        sink = given;
+    HRESULT Connect(IWorkspace* workspace, IUnknown* newSink) override {
+        if (!workspace || !newSink) return E_INVALIDARG;
+        sink = newSink;
         return S_OK;
     }
     HRESULT Disconnect(IWorkspace*) override { sink.reset(); return S_OK; }

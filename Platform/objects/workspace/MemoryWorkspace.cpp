@@ -40,9 +40,9 @@ public:
                          {name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage},
                          dataset));
         return guarded([&] {
-            ComPtr<IRasterDataset> replaced;  // released outside the lock
+            ComPtr<IRasterDataset> oldRaster;  // released outside the lock
             const std::lock_guard guard(mutex);
-            if (const auto found = find(name); found != rasters.end()) { replaced = found->second; found->second = *dataset; }
+            if (const auto found = find(name); found != rasters.end()) { oldRaster = found->second; found->second = *dataset; }
             else rasters.emplace_back(name, *dataset);
             return S_OK;
         });
@@ -54,11 +54,11 @@ public:
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;
-        ComPtr<IRasterDataset> deleted;
+        ComPtr<IRasterDataset> oldRaster;
         const std::lock_guard guard(mutex);
         for (auto entry = rasters.begin(); entry != rasters.end(); ++entry) {
             if (!sameObject(entry->second.get(), dataset)) continue;
-            deleted = entry->second;
+            oldRaster = entry->second;
             rasters.erase(entry);
             return S_OK;
         }
@@ -79,16 +79,16 @@ private:
 
 HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace) {
     static std::mutex mutex;
-    static ComPtr<IWorkspace>* made = new ComPtr<IWorkspace>[2];  // until the process ends, even after the last static object is destroyed
+    static ComPtr<IWorkspace>* cache = new ComPtr<IWorkspace>[2];  // until the process ends, even after the last static object is destroyed
     const std::lock_guard guard(mutex);
     const bool isFirst = factory == CLSID_InMemoryWorkspaceFactory;
-    ComPtr<IWorkspace>& one = made[isFirst ? 0 : 1];
-    if (!one) {
+    ComPtr<IWorkspace>& instance = cache[isFirst ? 0 : 1];
+    if (!instance) {
         std::shared_ptr<tables::GeodatabaseTables> content;
         RETURN_IF_FAILED(tables::GeodatabaseTables::open("", true, content));
-        one = makeObject<MemoryWorkspace>(isFirst ? L"GPInMemoryWorkspace" : L"GPTrelMemoryWorkspace", factory, std::move(content));
+        instance = makeObject<MemoryWorkspace>(isFirst ? L"GPInMemoryWorkspace" : L"GPTrelMemoryWorkspace", factory, std::move(content));
     }
-    return one.copyTo(workspace);
+    return instance.copyTo(workspace);
 }
 
 }

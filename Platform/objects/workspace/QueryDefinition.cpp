@@ -35,28 +35,28 @@ private:
     const std::vector<int32_t> positions;
 };
 
-HRESULT pickFields(IFields* all, const std::vector<int32_t>& positions, IFields** picked) {
-    RETURN_IF_FAILED(answer(nullptr, picked));
+HRESULT pickFields(IFields* tableFields, const std::vector<int32_t>& positions, IFields** queryFields) {
+    RETURN_IF_FAILED(answer(nullptr, queryFields));
     return guarded([&] {
-        const tables::FieldInfos infos = tables::describe(all);
-        tables::FieldInfos chosen;
-        for (const int32_t position : positions) chosen.push_back(infos[position]);
-        return tables::makeFields(chosen).copyTo(picked);
+        const tables::FieldInfos infos = tables::describe(tableFields);
+        tables::FieldInfos queryInfos;
+        for (const int32_t position : positions) queryInfos.push_back(infos[position]);
+        return tables::makeFields(queryInfos).copyTo(queryFields);
     });
 }
 HRESULT QueryRow::get_Fields(IFields** fields) {
-    ComPtr<IFields> all;
-    RETURN_IF_FAILED(row->get_Fields(&all));
-    return pickFields(all.get(), positions, fields);
+    ComPtr<IFields> tableFields;
+    RETURN_IF_FAILED(row->get_Fields(&tableFields));
+    return pickFields(tableFields.get(), positions, fields);
 }
 
 class QueryCursor final : public ComObject<QueryCursor, ICursor> {
 public:
     QueryCursor(ComPtr<ICursor> rows, std::vector<int32_t> positions) : rows(std::move(rows)), positions(std::move(positions)) {}
     HRESULT get_Fields(IFields** fields) override {
-        ComPtr<IFields> all;
-        RETURN_IF_FAILED(rows->get_Fields(&all));
-        return pickFields(all.get(), positions, fields);
+        ComPtr<IFields> tableFields;
+        RETURN_IF_FAILED(rows->get_Fields(&tableFields));
+        return pickFields(tableFields.get(), positions, fields);
     }
     HRESULT FindField(BSTR name, int32_t* index) override {
         ComPtr<IFields> fields;
@@ -96,9 +96,9 @@ public:
             std::vector<int32_t> positions;
             int32_t count = 0;
             fields->get_FieldCount(&count);
-            const bool all = subFields.IsEmpty() || subFields == L"*";
-            for (int32_t i = 0; all && i < count; ++i) positions.push_back(i);
-            if (!all) for (const String& field : DelimitedList(subFields, L',')) {
+            const bool selectsAll = subFields.IsEmpty() || subFields == L"*";
+            for (int32_t i = 0; selectsAll && i < count; ++i) positions.push_back(i);
+            if (!selectsAll) for (const String& field : DelimitedList(subFields, L',')) {
                 const int32_t dot = field.ReverseFind(L'.');  // "table.column"
                 int32_t index = -1;
                 table->FindField(BString(field), &index);
@@ -109,16 +109,16 @@ public:
             ComPtr<IQueryFilter> filter;
             ComPtr<ICursor> rows;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_QueryFilter, filter));
-            String read;
+            String fieldNames;
             for (const int32_t position : positions) {
                 ComPtr<IField> field;
                 BString fieldName;
                 fields->get_Field(position, &field);
                 field->get_Name(&fieldName);
-                read += read.IsEmpty() ? L"" : L",";
-                read += fieldName;
+                fieldNames += fieldNames.IsEmpty() ? L"" : L",";
+                fieldNames += fieldName;
             }
-            filter->put_SubFields(BString(read));
+            filter->put_SubFields(BString(fieldNames));
             filter->put_WhereClause(BString(where));
             RETURN_IF_FAILED(table->Search(filter.get(), VARIANT_FALSE, &rows));
             *result = makeObject<QueryCursor>(rows, std::move(positions)).detach();

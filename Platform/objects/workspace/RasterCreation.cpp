@@ -12,20 +12,20 @@ namespace workspaces {
 HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, IRasterDataset** dataset) {
     RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!name || !*name) return E_INVALIDARG;
-    ComPtr<IRasterDatasetInit> made;
-    RETURN_IF_FAILED(HxCreateInstance(datasetClass, made));
-    RETURN_IF_FAILED(made->Open(workspace, name));
-    return query<IRasterDataset>(made).copyTo(dataset);
+    ComPtr<IRasterDatasetInit> object;
+    RETURN_IF_FAILED(HxCreateInstance(datasetClass, object));
+    RETURN_IF_FAILED(object->Open(workspace, name));
+    return query<IRasterDataset>(object).copyTo(dataset);
 }
 
 HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewRaster& raster, IRasterDataset** dataset) {
     RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!raster.name || !*raster.name) return E_INVALIDARG;
-    ComPtr<IRasterDatasetInit> made;
-    RETURN_IF_FAILED(HxCreateInstance(datasetClass, made));
-    RETURN_IF_FAILED(made->Create(workspace, raster.name, raster.format, raster.lowerLeft, raster.columns, raster.rows, raster.cellWidth,
-                                  raster.cellHeight, raster.bands, raster.pixelType, raster.reference, raster.permanent, raster.storage));
-    return query<IRasterDataset>(made).copyTo(dataset);
+    ComPtr<IRasterDatasetInit> object;
+    RETURN_IF_FAILED(HxCreateInstance(datasetClass, object));
+    RETURN_IF_FAILED(object->Create(workspace, raster.name, raster.format, raster.lowerLeft, raster.columns, raster.rows, raster.cellWidth,
+                                    raster.cellHeight, raster.bands, raster.pixelType, raster.reference, raster.permanent, raster.storage));
+    return query<IRasterDataset>(object).copyTo(dataset);
 }
 
 HRESULT deleteRasterFiles(IDataset* dataset) {
@@ -38,25 +38,25 @@ HRESULT deleteRasterFiles(IDataset* dataset) {
     return S_OK;
 }
 
-static HRESULT openNamed(const Workspace& workspace, IDatasetName* given, ComPtr<IDataset>& dataset) {
-    auto name = query<IName>(given);
+static HRESULT openNamed(const Workspace& workspace, IDatasetName* datasetName, ComPtr<IDataset>& dataset) {
+    auto name = query<IName>(datasetName);
     if (!name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const String place = locationOf(given);
+        const String path = locationOf(datasetName);
         ComPtr<IUnknown> object;
-        if (const auto stored = query<IPersistStream>(given); stored && place.IsEmpty()) {  // the given one stays unchanged
-            ComPtr<IDatasetName> own;
+        if (const auto persistent = query<IPersistStream>(datasetName); persistent && path.IsEmpty()) {  // the given one stays unchanged
+            ComPtr<IDatasetName> copy;
             GUID kind{};
             BString text;
-            RETURN_IF_FAILED(stored->GetClassID(&kind));
-            RETURN_IF_FAILED(given->get_Name(&text));
-            RETURN_IF_FAILED(HxCreateInstance(kind, own));
-            RETURN_IF_FAILED(own->put_Name(text));
-            RETURN_IF_FAILED(own->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
-            name = query<IName>(own);
+            RETURN_IF_FAILED(persistent->GetClassID(&kind));
+            RETURN_IF_FAILED(datasetName->get_Name(&text));
+            RETURN_IF_FAILED(HxCreateInstance(kind, copy));
+            RETURN_IF_FAILED(copy->put_Name(text));
+            RETURN_IF_FAILED(copy->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
+            name = query<IName>(copy);
         }
-        if (workspace.place.ResolvesElsewhere(place)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
-        if (findKindOfPath(place) && !FileSystemPath(place).Exists()) return DATASET_E_MISSING;  // opening it may create a new geodatabase
+        if (workspace.place.ResolvesElsewhere(path)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
+        if (findKindOfPath(path) && !FileSystemPath(path).Exists()) return DATASET_E_MISSING;  // opening it may create a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);
         return dataset ? S_OK : E_FAIL;

@@ -26,8 +26,8 @@ std::set<String> rasterExtensions(bool ofFolders) {
         if (catalogue->get_Format(i, &format) != S_OK || format->get_ExtensionTemplate(&pattern) != S_OK) continue;
         format->get_IsFolder(&isFolder);
         if (bool(isFolder) != ofFolders) continue;
-        for (const String& one : DelimitedList(pattern, L';'))
-            if (one.Length() > 2) extensions.insert(one.Mid(1));
+        for (const String& item : DelimitedList(pattern, L';'))
+            if (item.Length() > 2) extensions.insert(item.Mid(1));
     }
     return extensions;
 }
@@ -36,12 +36,12 @@ HRESULT openFunctionDataset(const String& folder, const wchar_t* name, IRasterDa
     RETURN_IF_FAILED(answer(nullptr, dataset));
     FileSystemPath path(PathIsRelativeW(name) ? folder : String(name));
     if (PathIsRelativeW(name)) path.AppendFile(name);
-    ComPtr<IFunctionRasterDatasetName> computed;
-    ComPtr<IUnknown> opened;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, computed));
-    RETURN_IF_FAILED(computed->put_Path(BString(path.Text())));
-    RETURN_IF_FAILED(query<IName>(computed)->Open(&opened));
-    return query<IRasterDataset>(opened).copyTo(dataset);
+    ComPtr<IFunctionRasterDatasetName> datasetName;
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, datasetName));
+    RETURN_IF_FAILED(datasetName->put_Path(BString(path.Text())));
+    RETURN_IF_FAILED(query<IName>(datasetName)->Open(&object));
+    return query<IRasterDataset>(object).copyTo(dataset);
 }
 
 class RasterFolder final : public ComObject<RasterFolder, Workspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
@@ -52,16 +52,16 @@ public:
         RETURN_IF_FAILED(answer(nullptr, names));
         if (type != norvDatasetTypeRaster) return E_NOTIMPL;
         return guarded([&] {
-            const std::set<String> ofFiles = rasterExtensions(false), ofFolders = rasterExtensions(true);
-            std::vector<String> found;
+            const std::set<String> fileExtensions = rasterExtensions(false), folderExtensions = rasterExtensions(true);
+            std::vector<String> rasters;
             DirectoryCursor entries;
             for (entries.Open(place.Path()); entries.Next();) {
                 const String name = entries.GetName();
                 const int32_t dot = name.ReverseFind(L'.');
                 if (entries.IsDots() || dot <= 0) continue;
-                if ((entries.IsDirectory() ? ofFolders : ofFiles).count(name.Mid(dot).MakeLower())) found.push_back(name);
+                if ((entries.IsDirectory() ? folderExtensions : fileExtensions).count(name.Mid(dot).MakeLower())) rasters.push_back(name);
             }
-            return makeRasterNames(std::move(found), place, factory).copyTo(names);
+            return makeRasterNames(std::move(rasters), place, factory).copyTo(names);
         });
     }
 

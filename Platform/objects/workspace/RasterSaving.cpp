@@ -50,10 +50,10 @@ HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<
 
 namespace {
 
-// The NoData value of one band. `all` is an array of such values, or one value for all bands.
-Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
-    SAFEARRAY* array = all.Array();
-    if (!array) return all;
+// The NoData value of one band. `values` is an array of such values, or one value for all bands.
+Variant noDataOf(const Variant& values, int32_t band, IRasterBand* source) {
+    SAFEARRAY* array = values.Array();
+    if (!array) return values;
     VARTYPE type = VT_EMPTY;
     Variant element;
     SafeArrayGetVartype(array, &type);
@@ -61,27 +61,27 @@ Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
     else if (SUCCEEDED(SafeArrayGetElement(array, &band, &element.bytes))) element.vt = type;
     // For a band without a value, the array contains the default of its element type, which may be an ordinary pixel value.
     constexpr double defaults[] = {16, 256, 32767, 65536, 2147483647, 3.4e38f, 1.79e308};
-    Variant own;
+    Variant noData;
     const auto properties = query<IRasterProps>(source);
-    const bool hasNone = properties && SUCCEEDED(properties->get_NoDataValue(own.Out())) && own.IsEmpty() && element.IsNumeric()
+    const bool hasNone = properties && SUCCEEDED(properties->get_NoDataValue(noData.Out())) && noData.IsEmpty() && element.IsNumeric()
                       && std::find(std::begin(defaults), std::end(defaults), double(element)) != std::end(defaults);
-    return hasNone ? own : element;
+    return hasNone ? noData : element;
 }
 
-bool isSameNoData(const Variant& one, const Variant& other) {
-    if (!one.IsNumeric() || !other.IsNumeric()) return one == other;
-    return double(one) == double(other) || (std::isnan(double(one)) && std::isnan(double(other)));
+bool isSameNoData(const Variant& first, const Variant& second) {
+    if (!first.IsNumeric() || !second.IsNumeric()) return first == second;
+    return double(first) == double(second) || (std::isnan(double(first)) && std::isnan(double(second)));
 }
 
 // False if the raster changes the pixels of its bands: by a selection of slices, a filter, or edits that are not stored yet.
 bool showsStoredPixels(IRaster* raster) {
     ComPtr<IMultidimensionalDefinition> selection;
     ComPtr<IPixelFilter> filter;
-    ComPtr<IEnvelope> edited;
+    ComPtr<IEnvelope> dirtyExtent;
     if (const auto slices = query<IMultidimensionalRaster>(raster)) slices->get_MultidimensionalDefinition(&selection);
-    if (const auto filtered = query<IPixelOperation>(raster)) filtered->get_PixelFilter(&filter);
-    if (const auto edit = query<ITransactionalRasterEdit>(raster)) edit->GetDirtyExtent(&edited);
-    return !selection && !filter && !edited;
+    if (const auto pixelOperation = query<IPixelOperation>(raster)) pixelOperation->get_PixelFilter(&filter);
+    if (const auto edit = query<ITransactionalRasterEdit>(raster)) edit->GetDirtyExtent(&dirtyExtent);
+    return !selection && !filter && !dirtyExtent;
 }
 
 }
@@ -105,12 +105,12 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
     }
     RETURN_IF_FAILED(edit->WriteRaster(raster, 0.0));
 
-    const auto extras = query<IRaster2>(raster);
+    const auto raster2 = query<IRaster2>(raster);
     ComPtr<IRasterColormap> colormap;
-    if (extras && extras->get_Colormap(&colormap) == S_OK && colormap) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
+    if (raster2 && raster2->get_Colormap(&colormap) == S_OK && colormap) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
     if (showsWholeBands(raster)) {
         ComPtr<ITable> table;
-        if (extras->get_AttributeTable(&table) == S_OK && table) RETURN_IF_FAILED(edit->AlterAttributeTable(table.get()));
+        if (raster2->get_AttributeTable(&table) == S_OK && table) RETURN_IF_FAILED(edit->AlterAttributeTable(table.get()));
         for (const auto& [source, target] : bands) {
             ComPtr<IRasterStatistics> statistics;
             auto targetEdit = query<IRasterBandEdit>(target);
@@ -129,31 +129,31 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
 }
 
 bool showsWholeGrid(IRaster* raster) {
-    const auto source = query<IRaster2>(raster);
+    const auto raster2 = query<IRaster2>(raster);
     const auto bands = query<IRasterBandCollection>(raster);
-    const auto shown = query<IRasterProps>(raster);
+    const auto properties = query<IRasterProps>(raster);
     ComPtr<IRasterDataset> dataset;
     ComPtr<IGeodataXform> xform;
-    ComPtr<IRasterBand> first;
+    ComPtr<IRasterBand> firstBand;
     VARIANT_BOOL isIdentity = VARIANT_FALSE;
-    if (!source || !bands || !shown) return false;
-    source->get_RasterDataset(&dataset);
-    source->get_GeodataXform(&xform);
-    bands->Item(0, &first);
+    if (!raster2 || !bands || !properties) return false;
+    raster2->get_RasterDataset(&dataset);
+    raster2->get_GeodataXform(&xform);
+    bands->Item(0, &firstBand);
     if (xform) xform->get_IsIdentity(&isIdentity);
-    const auto stored = query<IRasterProps>(first);
-    const auto place = query<IGeoDataset2>(first);
-    if (!dataset || !isIdentity || !stored || !place) return false;
+    const auto bandProperties = query<IRasterProps>(firstBand);
+    const auto geoDataset = query<IGeoDataset2>(firstBand);
+    if (!dataset || !isIdentity || !bandProperties || !geoDataset) return false;
 
     int32_t columns = 0, rows = 0, storedColumns = 0, storedRows = 0;
     ComPtr<IEnvelope> extent, storedExtent;
     WKSEnvelope box, storedBox;
-    shown->get_Width(&columns);
-    shown->get_Height(&rows);
-    shown->get_Extent(&extent);
-    stored->get_Width(&storedColumns);
-    stored->get_Height(&storedRows);
-    place->get_NativeExtent(&storedExtent);
+    properties->get_Width(&columns);
+    properties->get_Height(&rows);
+    properties->get_Extent(&extent);
+    bandProperties->get_Width(&storedColumns);
+    bandProperties->get_Height(&storedRows);
+    geoDataset->get_NativeExtent(&storedExtent);
     if (!extent || !storedExtent || columns < 1 || rows < 1 || columns != storedColumns || rows != storedRows) return false;
     extent->QueryWKSEnvelope(&box);
     storedExtent->QueryWKSEnvelope(&storedBox);
@@ -179,11 +179,11 @@ bool showsWholeBands(IRaster* raster) {
     bands->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
-        Variant stored;
+        Variant storedNoData;
         bands->Item(i, &band);
-        const auto one = query<IRasterProps>(band);
-        if (!one || FAILED(one->get_PixelType(&storedType)) || storedType != type || FAILED(one->get_NoDataValue(stored.Out()))
-            || !workspaces::isSameNoData(stored, workspaces::noDataOf(noData, i, band.get())))
+        const auto props = query<IRasterProps>(band);
+        if (!props || FAILED(props->get_PixelType(&storedType)) || storedType != type || FAILED(props->get_NoDataValue(storedNoData.Out()))
+            || !workspaces::isSameNoData(storedNoData, workspaces::noDataOf(noData, i, band.get())))
             return false;
     }
     return true;

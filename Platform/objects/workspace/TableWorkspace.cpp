@@ -45,15 +45,15 @@ HRESULT TableWorkspace::deleteTable(IDataset* dataset) {
 namespace {
 
 // Splits "a.b.c" from its end: the last part is for the last target. Names in folders have no such parts, but may contain dots.
-HRESULT split(const TableWorkspace& workspace, const wchar_t* full, std::initializer_list<BSTR*> targets) {
+HRESULT split(const TableWorkspace& workspace, const wchar_t* fullName, std::initializer_list<BSTR*> targets) {
     for (BSTR* target : targets) {
         if (!target) return E_POINTER;
         *target = nullptr;
     }
-    if (!full) return E_INVALIDARG;
+    if (!fullName) return E_INVALIDARG;
     norvWorkspaceType type = norvWorkspaceFolder;
     const_cast<TableWorkspace&>(workspace).get_Type(&type);
-    String rest = full;
+    String rest = fullName;
     for (auto target = std::rbegin(targets); target != std::rend(targets) && !rest.IsEmpty(); ++target) {
         const int32_t dot = type == norvWorkspaceFolder ? -1 : rest.ReverseFind(L'.');
         RETURN_IF_FAILED(answer(rest.Mid(dot + 1), *target));
@@ -64,14 +64,14 @@ HRESULT split(const TableWorkspace& workspace, const wchar_t* full, std::initial
 
 }
 
-HRESULT TableWorkspace::ParseTableName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table) {
-    return guarded([&] { return split(*this, full, {databaseName, owner, table}); });
+HRESULT TableWorkspace::ParseTableName(BSTR fullName, BSTR* databaseName, BSTR* owner, BSTR* table) {
+    return guarded([&] { return split(*this, fullName, {databaseName, owner, table}); });
 }
-HRESULT TableWorkspace::ParseColumnName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table, BSTR* column) {
-    return guarded([&] { return split(*this, full, {databaseName, owner, table, column}); });
+HRESULT TableWorkspace::ParseColumnName(BSTR fullName, BSTR* databaseName, BSTR* owner, BSTR* table, BSTR* column) {
+    return guarded([&] { return split(*this, fullName, {databaseName, owner, table, column}); });
 }
 
-HRESULT TableWorkspace::QualifyTableName(BSTR databaseName, BSTR owner, BSTR table, BSTR* full) {
+HRESULT TableWorkspace::QualifyTableName(BSTR databaseName, BSTR owner, BSTR table, BSTR* text) {
     return guarded([&] {
         String name;
         for (const wchar_t* part : {databaseName, owner, table}) {
@@ -79,10 +79,10 @@ HRESULT TableWorkspace::QualifyTableName(BSTR databaseName, BSTR owner, BSTR tab
             if (!name.IsEmpty()) name += L'.';
             name += part;
         }
-        return answer(name, full);
+        return answer(name, text);
     });
 }
-HRESULT TableWorkspace::QualifyColumnName(BSTR table, BSTR column, BSTR* full) { return QualifyTableName(nullptr, table, column, full); }
+HRESULT TableWorkspace::QualifyColumnName(BSTR table, BSTR column, BSTR* text) { return QualifyTableName(nullptr, table, column, text); }
 
 HRESULT TableWorkspace::get_FunctionName(norvSQLFunctionName function, BSTR* name) {
     static constexpr const wchar_t* names[] = {L"MIN", L"MAX", L"COUNT", L"SUM", L"AVG"};
@@ -95,8 +95,8 @@ HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
     *text = nullptr;
     if (kind != 3 || value.vt != VT_DATE) return E_NOTIMPL;
     return guarded([&] {
-        const std::string moment = tables::timestampText(value.date);
-        return moment.empty() ? E_INVALIDARG : answer(String816(tables::quotedText(moment)), text);
+        const std::string timestamp = tables::timestampText(value.date);
+        return timestamp.empty() ? E_INVALIDARG : answer(String816(tables::quotedText(timestamp)), text);
     });
 }
 

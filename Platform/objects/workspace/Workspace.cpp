@@ -48,8 +48,8 @@ namespace {
 
 class RasterNames final : public ComObject<RasterNames, IEnumDatasetName> {
 public:
-    RasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory)
-        : names(std::move(names)), place(place), factory(factory) {}
+    RasterNames(std::vector<String> names, const FolderPath& folder, const GUID& factory)
+        : names(std::move(names)), folder(folder), factory(factory) {}
     HRESULT Next(IDatasetName** result) override {
         RETURN_IF_FAILED(answer(nullptr, result));
         if (next == names.size()) return S_FALSE;
@@ -57,22 +57,22 @@ public:
             ComPtr<IDatasetName> name;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDatasetName, name));
             RETURN_IF_FAILED(name->put_Name(BString(names[next++])));
-            RETURN_IF_FAILED(name->putref_WorkspaceName(makeWorkspaceName(place, factory).get()));
+            RETURN_IF_FAILED(name->putref_WorkspaceName(makeWorkspaceName(folder, factory).get()));
             return name.copyTo(result);
         });
     }
     HRESULT Reset() override { next = 0; return S_OK; }
 private:
     const std::vector<String> names;
-    const FolderPath place;
+    const FolderPath folder;
     const GUID factory;
     size_t next = 0;
 };
 
 }
 
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory) {
-    return makeObject<RasterNames>(std::move(names), place, factory);
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& folder, const GUID& factory) {
+    return makeObject<RasterNames>(std::move(names), folder, factory);
 }
 }
 

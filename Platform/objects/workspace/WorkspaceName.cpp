@@ -21,12 +21,12 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName, IN
                                                        IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
-    std::optional<FolderPath> place;  // of the workspace that returned this name; its path stays valid if the working directory changes
+    std::optional<FolderPath> folder;  // of the workspace that returned this name; its path stays valid if the working directory changes
     ComPtr<IPropertySet> properties;
 
     void copy(const WorkspaceName& other) {
         for (const auto& text : texts) this->*text.member = other.*text.member;
-        place = other.place;
+        folder = other.folder;
         properties = tables::copyOf(other.properties);
     }
     bool equals(const WorkspaceName& other) const {
@@ -35,7 +35,7 @@ public:
     }
 
     HRESULT get_PathName(BSTR* text) override { return guarded([&] { return answer(currentText(&WorkspaceName::path), text); }); }
-    HRESULT put_PathName(BSTR text) override { path = text; place.reset(); return S_OK; }
+    HRESULT put_PathName(BSTR text) override { path = text; folder.reset(); return S_OK; }
     HRESULT get_BrowseName(BSTR* text) override {
         return guarded([&] {
             return answer(browseName.IsEmpty() ? GPCatalogPath(currentText(&WorkspaceName::path)).GetFile() : browseName, text);
@@ -55,14 +55,14 @@ public:
         RETURN_IF_FAILED(answer(nullptr, set));
         if (properties) return properties.copyTo(set);
         return guarded([&]() -> HRESULT {
-            ComPtr<IPropertySet> made;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
+            ComPtr<IPropertySet> newProperties;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, newProperties));
             if (const BString database(currentText(&WorkspaceName::path)); !database.IsEmpty())
-                made->SetProperty(L"DATABASE"_bstr, Variant(database));
+                newProperties->SetProperty(L"DATABASE"_bstr, Variant(database));
             for (const String& item : DelimitedList(connection, L';'))
                 if (const int32_t sign = item.Find(L'='); sign > 0)
-                    made->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));
-            return made.copyTo(set);
+                    newProperties->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));
+            return newProperties.copyTo(set);
         });
     }
     HRESULT putref_ConnectionProperties(IPropertySet* set) override {
@@ -102,7 +102,7 @@ public:
         int16_t version = 0;
         RETURN_IF_FAILED(HxStreamRead(stream, version));
         if (version != recordVersion) return E_FAIL;
-        place.reset();
+        folder.reset();
         for (const auto& text : texts) RETURN_IF_FAILED((this->*text.member).Read(stream));
         return LoadObject(stream, properties);
     }
@@ -118,7 +118,7 @@ public:
     HRESULT Deserialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         int32_t index = -1;
-        place.reset();
+        folder.reset();
         for (const auto& text : texts) {
             BString value;
             RETURN_IF_FAILED(data->Find(text.element, &index));
@@ -144,7 +144,7 @@ public:
     }
     HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
         if (!json) return E_POINTER;
-        place.reset();
+        folder.reset();
         for (const auto& text : texts) {
             BString value;
             this->*text.member = json->GetString(text.key, &value, nullptr) == S_OK ? String(value) : String();
@@ -161,7 +161,7 @@ public:
     }
 
 private:
-    String currentText(String WorkspaceName::* text) const { return place && text == &WorkspaceName::path ? place->Path() : this->*text; }
+    String currentText(String WorkspaceName::* text) const { return folder && text == &WorkspaceName::path ? folder->Path() : this->*text; }
 
     static constexpr int16_t recordVersion = 1;
     struct StoredText { String WorkspaceName::* member; BSTR element, key; };
@@ -177,10 +177,10 @@ const RegisterClass<WorkspaceName> registration{CLSID_WorkspaceName, L"Workspace
 
 }
 
-ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory) {
+ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& folder, const GUID& factory) {
     auto name = makeObject<WorkspaceName>();
-    name->path = place.Path();
-    name->place = place;
+    name->path = folder.Path();
+    name->folder = folder;
     if (const WorkspaceKind* kind = findKind(factory)) name->progId = kind->progId;
     return name;
 }

@@ -47,18 +47,18 @@ private:
 // Workspaces with tables.
 class TableWorkspace : public Implements<Workspace, ITableWorkspace, ISQLSyntax> {
 public:
-    TableWorkspace(const FolderPath& place, const GUID& factory, std::shared_ptr<tables::Database> database)
-        : Implements(place, factory), database(std::move(database)) {}
+    TableWorkspace(const FolderPath& folder, const GUID& factory, std::shared_ptr<tables::Database> database)
+        : Implements(folder, factory), database(std::move(database)) {}
     const std::shared_ptr<tables::Database> database;
 
     HRESULT OpenTable(BSTR name, ITable** table) override;
     HRESULT CreateTable(BSTR name, IFields* fields, IUID* rowClass, IUID* extensionClass, BSTR keyword, ITable** table) override;
     HRESULT CreateQueryDefinition(IQueryDefinition** query) override;
 
-    HRESULT ParseTableName(BSTR full, BSTR* database, BSTR* owner, BSTR* table) override;
-    HRESULT ParseColumnName(BSTR full, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) override;
-    HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* full) override;
-    HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* full) override;
+    HRESULT ParseTableName(BSTR fullName, BSTR* database, BSTR* owner, BSTR* table) override;
+    HRESULT ParseColumnName(BSTR fullName, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) override;
+    HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* text) override;
+    HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* text) override;
     HRESULT get_FunctionName(norvSQLFunctionName function, BSTR* name) override;
     HRESULT get_Literal(VARIANT value, int32_t kind, BSTR* text) override;
 
@@ -80,10 +80,10 @@ public:
 // Creates a query whose rows have their fields in the order of put_SubFields.
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
-ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& place, const GUID& factory);  // a new one on every call
+ComPtr<IWorkspaceName> makeWorkspaceName(const FolderPath& folder, const GUID& factory);  // a new one on every call
 String locationOf(IDatasetName* name);  // the path or database of the name's workspace; empty if there is none
 // The enumeration creates a name only when Next returns it.
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& place, const GUID& factory);
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const FolderPath& folder, const GUID& factory);
 
 // One function per kind; on failure, `workspace` is not set.
 HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);

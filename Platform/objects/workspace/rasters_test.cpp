@@ -150,9 +150,9 @@ TEST(Geodatabases, TakeStatisticsThatHoldForTheRaster) {
             return edit->End();
         }, false},
         {L"turned", [](IRaster* raster) {
-            const auto turn = testing_support::create<IPolynomialXform>(CLSID_PolynomialXform);
-            turn->DefineFromEnvelopes(makeEnvelope(0, 0, 4, 3).get(), makeEnvelope(0, 0, 8, 6).get());
-            return query<IRaster2>(raster)->put_GeodataXform(turn.get());
+            const auto xform = testing_support::create<IPolynomialXform>(CLSID_PolynomialXform);
+            xform->DefineFromEnvelopes(makeEnvelope(0, 0, 4, 3).get(), makeEnvelope(0, 0, 8, 6).get());
+            return query<IRaster2>(raster)->put_GeodataXform(xform.get());
         }, false}};
     for (const auto& one : cases) {
         SCOPED_TRACE(String(one.name).ToUtf8());

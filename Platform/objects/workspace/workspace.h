@@ -103,12 +103,12 @@ struct IQueryDefinition : IUnknown {
 // The syntax of names and values in SQL. Implemented by all workspaces with tables.
 struct ISQLSyntax : IUnknown {
     static constexpr GUID iid = "{80747345-5D71-4279-9BF9-E712700465C9}"_guid;
-    // Databases split `full` at "."; folders take it as the last part, since file names contain dots. Missing parts are null.
-    virtual HRESULT ParseTableName(BSTR full, BSTR* database, BSTR* owner, BSTR* table) = 0;
+    // Databases split `fullName` at "."; folders take it as the last part, since file names contain dots. Missing parts are null.
+    virtual HRESULT ParseTableName(BSTR fullName, BSTR* database, BSTR* owner, BSTR* table) = 0;
     // the last part is the column, the one before it the table
-    virtual HRESULT ParseColumnName(BSTR full, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) = 0;
-    virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* full) = 0;  // empty parts are left out
-    virtual HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* full) = 0;  // "table.column"
+    virtual HRESULT ParseColumnName(BSTR fullName, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) = 0;
+    virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* text) = 0;  // empty parts are left out
+    virtual HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* text) = 0;  // "table.column"
     virtual HRESULT get_FunctionName(norvSQLFunctionName function, BSTR* name) = 0;  // "MIN", "MAX", …
     // For a date (kind 3, VT_DATE): a literal for comparison with date fields of this workspace, exact to the millisecond. E_NOTIMPL for
     // other values.

@@ -39,10 +39,10 @@ String XmlNode::Text() const {
 }
 String XmlNode::Attribute(const wchar_t* name) const { return fromXml(nodeOf(node).attribute(xmlName(name).c_str()).value()); }
 std::vector<std::pair<String, String>> XmlNode::Attributes() const {
-    std::vector<std::pair<String, String>> all;
+    std::vector<std::pair<String, String>> result;
     for (const pugi::xml_attribute& attribute : nodeOf(node).attributes())
-        all.emplace_back(fromXml(attribute.name()), fromXml(attribute.value()));
-    return all;
+        result.emplace_back(fromXml(attribute.name()), fromXml(attribute.value()));
+    return result;
 }
 std::vector<XmlNode> XmlNode::Children() const {
     std::vector<XmlNode> elements;

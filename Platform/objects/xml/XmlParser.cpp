@@ -39,10 +39,10 @@ std::shared_ptr<pugi::xml_document> parse(std::string_view bytes, unsigned optio
 
 std::string declaredEncoding(std::string_view bytes) {
     const size_t end = bytes.find("?>");
-    pugi::xml_document start;
+    pugi::xml_document declaration;
     if (end == std::string_view::npos) return {};
-    start.load_buffer(bytes.data(), end + 2, pugi::parse_declaration | pugi::parse_fragment, pugi::encoding_utf8);
-    return start.first_child().attribute("encoding").value();
+    declaration.load_buffer(bytes.data(), end + 2, pugi::parse_declaration | pugi::parse_fragment, pugi::encoding_utf8);
+    return declaration.first_child().attribute("encoding").value();
 }
 
 }
@@ -84,20 +84,20 @@ bool isXmlName(std::string_view name) {
     });
 }
 std::string xmlName(const wchar_t* name) { return name ? String816Helper::convert(name) : std::string(); }
-std::string_view localName(std::string_view qualified) {
-    const size_t colon = qualified.find(':');
-    return colon == std::string_view::npos ? qualified : qualified.substr(colon + 1);
+std::string_view localName(std::string_view qualifiedName) {
+    const size_t colon = qualifiedName.find(':');
+    return colon == std::string_view::npos ? qualifiedName : qualifiedName.substr(colon + 1);
 }
 
 bool readWholeFile(const wchar_t* path, std::string& bytes) {
-    const std::string host = HostPath(path);
+    const std::string hostPath = HostPath(path);
     VSIStatBufL info{};
-    if (VSIStatL(host.c_str(), &info) == 0 && VSI_ISDIR(info.st_mode)) return false;
-    VSILFILE* file = VSIFOpenL(host.c_str(), "rb");
+    if (VSIStatL(hostPath.c_str(), &info) == 0 && VSI_ISDIR(info.st_mode)) return false;
+    VSILFILE* file = VSIFOpenL(hostPath.c_str(), "rb");
     if (!file) return false;
     bytes.clear();
-    char part[65536];
-    while (const size_t read = VSIFReadL(part, 1, sizeof part, file)) bytes.append(part, read);
+    char buffer[65536];
+    while (const size_t bytesRead = VSIFReadL(buffer, 1, sizeof buffer, file)) bytes.append(buffer, bytesRead);
     VSIFCloseL(file);
     return bytes.size() >= size_t(info.st_size);
 }
@@ -112,13 +112,13 @@ HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {
     std::error_code error;
     const std::filesystem::path target = std::filesystem::weakly_canonical(HostPath(path), error);   // a link stays one
     if (error || target.empty()) return STG_E_FILENOTFOUND;
-    const std::filesystem::path fresh = target.string() + "." + std::to_string(gettid()) + ".new";
-    FILE* file = std::fopen(fresh.c_str(), "wb");
+    const std::filesystem::path newPath = target.string() + "." + std::to_string(gettid()) + ".new";
+    FILE* file = std::fopen(newPath.c_str(), "wb");
     if (!file) return failure(errno);
     HRESULT result = std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() ? S_OK : failure(errno);
     if (std::fclose(file) != 0 && result >= 0) result = failure(errno);
-    if (result >= 0 && !RenameOver(fresh, target)) result = failure(errno);
-    if (result < 0) std::filesystem::remove(fresh, error);
+    if (result >= 0 && !RenameOver(newPath, target)) result = failure(errno);
+    if (result < 0) std::filesystem::remove(newPath, error);
     return result;
 }
 

@@ -24,7 +24,7 @@ std::string treeText(const pugi::xml_node& tree, const char* indent = nullptr);
 bool isXmlName(std::string_view name);   // whether an element or attribute may have this name
 std::string xmlName(const wchar_t* name);   // UTF-8
 inline String fromXml(const char* text) { return String(text); }
-std::string_view localName(std::string_view qualified);   // after the prefix
+std::string_view localName(std::string_view qualifiedName);   // after the prefix
 
 // Read and write whole files. Reading also accepts "/vsi" paths. An existing file is replaced only when the new one is complete.
 bool readWholeFile(const wchar_t* path, std::string& bytes);

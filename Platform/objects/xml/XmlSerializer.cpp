@@ -56,17 +56,17 @@ public:
         const std::string_view type = typeOf(element);
         if (type.empty() && !element.first_child()) return S_OK;
         const String name = type.empty() ? String(typeName ? typeName : L"") : String816(localName(type));
-        ComPtr<IUnknown> created;
-        RETURN_IF_FAILED(createByName(name.IsEmpty() ? String816(localName(element.name())) : name, created));
-        const auto content = query<IXMLSerialize>(created);
+        ComPtr<IUnknown> newObject;
+        RETURN_IF_FAILED(createByName(name.IsEmpty() ? String816(localName(element.name())) : name, newObject));
+        const auto content = query<IXMLSerialize>(newObject);
         if (!content) return E_NOINTERFACE;
         RETURN_IF_FAILED(content->Deserialize(makeObject<SerializeData>(document, element).get()));
-        object = created;
+        object = newObject;
         return S_OK;
     }
 
     HRESULT put_TypeName(BSTR name) override { return guarded([&] { typeName = xmlName(name); putType(); }); }
-    HRESULT put_TypeNamespace(BSTR name) override { return guarded([&] { typeSpace = xmlName(name); putType(); }); }
+    HRESULT put_TypeNamespace(BSTR name) override { return guarded([&] { typeNamespace = xmlName(name); putType(); }); }
     HRESULT get_DocumentNamespace(BSTR* name) override {
         if (!name) return E_POINTER;
         *name = SysAllocString(document.nameSpace);
@@ -90,9 +90,9 @@ public:
     HRESULT Find(BSTR name, int32_t* index) override {
         RETURN_IF_FAILED(answer(-1, index));
         return guarded([&] {
-            const std::string wanted = xmlName(name);
+            const std::string elementName = xmlName(name);
             for (size_t i = 0; i < children.size(); ++i)
-                if (localName(children[i].name()) == localName(wanted)) { *index = int32_t(i); return; }
+                if (localName(children[i].name()) == localName(elementName)) { *index = int32_t(i); return; }
         });
     }
     HRESULT GetString(int32_t index, BSTR* text) override {
@@ -110,8 +110,8 @@ public:
         if (!has(index)) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             const pugi::xml_node& child = children[index];
-            Variant read;
-            const HRESULT result = readXmlValue(child, read);
+            Variant childValue;
+            const HRESULT result = readXmlValue(child, childValue);
             if (result < 0) return result;
             if (result == S_FALSE) {
                 const bool isObject = !typeOf(child).empty() || std::any_of(child.begin(), child.end(), [](const auto& node) {
@@ -120,11 +120,11 @@ public:
                 ComPtr<IUnknown> object;
                 if (isObject || !child.first_child()) {
                     RETURN_IF_FAILED(SerializeData::read(document, child, nullptr, object));
-                    read = Variant(object);
+                    childValue = Variant(object);
                 }
-                else read = Variant(static_cast<const wchar_t*>(fromXml(child.text().get())));
+                else childValue = Variant(static_cast<const wchar_t*>(fromXml(child.text().get())));
             }
-            *value = read.Detach();
+            *value = childValue.Detach();
             return S_OK;
         });
     }
@@ -132,9 +132,9 @@ public:
         RETURN_IF_FAILED(answer(nullptr, object));
         if (!has(index)) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            ComPtr<IUnknown> read;
-            RETURN_IF_FAILED(SerializeData::read(document, children[index], type, read));
-            *object = read.detach();
+            ComPtr<IUnknown> newObject;
+            RETURN_IF_FAILED(SerializeData::read(document, children[index], type, newObject));
+            *object = newObject.detach();
             return S_OK;
         });
     }
@@ -163,20 +163,20 @@ private:
     }
     void putType() {
         if (typeName.empty()) return;
-        const bool isForeign = !typeSpace.empty() && typeSpace != xmlName(document.nameSpace);
-        if (isForeign) attribute("xmlns:type") = typeSpace.c_str();
+        const bool isForeign = !typeNamespace.empty() && typeNamespace != xmlName(document.nameSpace);
+        if (isForeign) attribute("xmlns:type") = typeNamespace.c_str();
         attribute("xsi:type") = ((isForeign ? "type:" : "norv:") + typeName).c_str();
     }
     pugi::xml_attribute attribute(const char* name) {
-        const pugi::xml_attribute known = element.attribute(name);
-        return known ? known : element.append_attribute(name);
+        const pugi::xml_attribute found = element.attribute(name);
+        return found ? found : element.append_attribute(name);
     }
     bool has(int32_t index) const { return index >= 0 && size_t(index) < children.size(); }
 
     Document document;
     pugi::xml_node element;
     std::vector<pugi::xml_node> children;
-    std::string typeName, typeSpace;
+    std::string typeName, typeNamespace;
 };
 
 class XmlWriter final : public ComObject<XmlWriter, IXMLWriter> {
@@ -221,10 +221,10 @@ public:
         if (!source->stream) return E_UNEXPECTED;
         return guarded([&]() -> HRESULT {
             std::string bytes;
-            char part[65536];
-            for (uint32_t read = 0;; bytes.append(part, read)) {
-                RETURN_IF_FAILED(source->stream->Read(part, sizeof part, &read));
-                if (read == 0) break;
+            char buffer[65536];
+            for (uint32_t bytesRead = 0;; bytes.append(buffer, bytesRead)) {
+                RETURN_IF_FAILED(source->stream->Read(buffer, sizeof buffer, &bytesRead));
+                if (bytesRead == 0) break;
             }
             return readDocument(parseXml(bytes, parseOptions), object);
         });
@@ -244,13 +244,13 @@ private:
         Document document{tree, BString(c_bstr_xml_ns_norv)};
         const std::string_view type = typeOf(root), prefix = type.substr(0, type.size() - localName(type).size());
         if (prefix.size() > 1) {
-            const pugi::xml_attribute space = root.attribute(("xmlns:" + std::string(prefix.substr(0, prefix.size() - 1))).c_str());
-            if (*space.value()) document.nameSpace = BString(fromXml(space.value()));
+            const pugi::xml_attribute xmlns = root.attribute(("xmlns:" + std::string(prefix.substr(0, prefix.size() - 1))).c_str());
+            if (*xmlns.value()) document.nameSpace = BString(fromXml(xmlns.value()));
         }
-        ComPtr<IUnknown> read;
-        RETURN_IF_FAILED(SerializeData::read(document, root, nullptr, read));
-        if (!read) return E_FAIL;
-        *object = read.detach();
+        ComPtr<IUnknown> newObject;
+        RETURN_IF_FAILED(SerializeData::read(document, root, nullptr, newObject));
+        if (!newObject) return E_FAIL;
+        *object = newObject.detach();
         return S_OK;
     }
     bool isIndented = false;
@@ -258,7 +258,7 @@ private:
 
 class XmlHolder final : public ComObject<XmlHolder, IXMLHolder, IObjectReference, IXMLSerialize> {
 public:
-    HRESULT get_Object(IUnknown** held) override { return object.copyTo(held); }
+    HRESULT get_Object(IUnknown** out) override { return object.copyTo(out); }
     HRESULT put_Object(IUnknown* newObject) override {
         if (newObject && !persistableForm(newObject)) return E_NOINTERFACE;
         object = newObject;
@@ -281,9 +281,9 @@ public:
             RETURN_IF_FAILED(data->Find(L"Bytes"_bstr, &index));
             if (index < 0) return E_FAIL;
             RETURN_IF_FAILED(data->GetString(index, &text));
-            ComPtr<IUnknown> read;
-            if (text.Length() > 0) RETURN_IF_FAILED(objectFromBase64(text, read));
-            object = read;
+            ComPtr<IUnknown> newObject;
+            if (text.Length() > 0) RETURN_IF_FAILED(objectFromBase64(text, newObject));
+            object = newObject;
             return S_OK;
         });
     }
@@ -296,9 +296,9 @@ class XmlTypeMapper final : public ComObject<XmlTypeMapper, IXMLTypeMapper> {
 public:
     HRESULT CreateObject(BSTR typeName, BSTR, IUnknown** object) override {
         RETURN_IF_FAILED(answer(nullptr, object));
-        ComPtr<IUnknown> created;
-        RETURN_IF_FAILED(createByName(typeName, created));
-        *object = created.detach();
+        ComPtr<IUnknown> newObject;
+        RETURN_IF_FAILED(createByName(typeName, newObject));
+        *object = newObject.detach();
         return S_OK;
     }
     HRESULT GetTypeName(const GUID& classId, BSTR* typeName) override {

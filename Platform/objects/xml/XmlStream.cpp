@@ -23,9 +23,9 @@ public:
     }
     HRESULT LoadFile(BSTR path) override {
         return guarded([&]() -> HRESULT {
-            std::string read;
-            if (!path || !readWholeFile(path, read)) return OBJECT_E_FILE;
-            bytes = std::move(read);
+            std::string fileBytes;
+            if (!path || !readWholeFile(path, fileBytes)) return OBJECT_E_FILE;
+            bytes = std::move(fileBytes);
             position = 0;
             return S_OK;
         });
@@ -45,10 +45,10 @@ public:
 
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
         if (!buffer && count > 0) return E_POINTER;
-        const size_t part = position < bytes.size() ? std::min<size_t>(count, bytes.size() - position) : 0;
-        if (part > 0) std::memcpy(buffer, bytes.data() + position, part);
-        position += part;
-        if (read) *read = uint32_t(part);
+        const size_t size = position < bytes.size() ? std::min<size_t>(count, bytes.size() - position) : 0;
+        if (size > 0) std::memcpy(buffer, bytes.data() + position, size);
+        position += size;
+        if (read) *read = uint32_t(size);
         return S_OK;
     }
     HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
@@ -61,11 +61,11 @@ public:
             if (written) *written = count;
         });
     }
-    HRESULT Seek(int64_t move, uint32_t origin, uint64_t* newPosition) override {
+    HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* newPosition) override {
         if (origin > 2) return E_INVALIDARG;
         const int64_t from = origin == 0 ? 0 : origin == 1 ? int64_t(position) : int64_t(bytes.size());
         int64_t target = 0;
-        if (__builtin_add_overflow(from, move, &target) || target < 0 || target > INT32_MAX) return E_INVALIDARG;
+        if (__builtin_add_overflow(from, offset, &target) || target < 0 || target > INT32_MAX) return E_INVALIDARG;
         position = size_t(target);
         if (newPosition) *newPosition = position;
         return S_OK;

@@ -132,11 +132,11 @@ void setType(pugi::xml_node element, const char* name) { element.append_attribut
 
 HRESULT writeArray(pugi::xml_node element, const VARIANT& value) {
     const VARTYPE type = value.vt & 0xFFF;
-    const TypeName* known = byType(type);
+    const TypeName* entry = byType(type);
     SAFEARRAY* array = value.vt & VT_BYREF ? *value.pparray : value.parray;
-    if (!known || !array) return E_INVALIDARG;
+    if (!entry || !array) return E_INVALIDARG;
     setType(element, arrayType);
-    element.append_attribute("of") = known->name;
+    element.append_attribute("of") = entry->name;
     std::string bounds;   // of each dimension: its size, and its lower bound unless that is 0
     for (uint32_t dimension = 1; dimension <= SafeArrayGetDim(array); ++dimension) {
         int32_t low = 0, high = -1;
@@ -166,8 +166,8 @@ HRESULT writeArray(pugi::xml_node element, const VARIANT& value) {
 
 // The size comes from the document, so it is checked against the content before memory is allocated.
 HRESULT readArray(const pugi::xml_node& element, Variant& value) {
-    const TypeName* known = byName(element.attribute("of").value());
-    if (!known) return E_FAIL;
+    const TypeName* entry = byName(element.attribute("of").value());
+    if (!entry) return E_FAIL;
     std::vector<SAFEARRAYBOUND> bounds;
     uint64_t count = 1;
     std::string_view sizes = element.attribute("size").value();
@@ -181,35 +181,35 @@ HRESULT readArray(const pugi::xml_node& element, Variant& value) {
         bounds.push_back(bound);
     }
     const std::string_view content = element.text().get();
-    const bool hasItems = known->type == VT_BSTR || known->type == VT_VARIANT || known->type == VT_UNKNOWN;
+    const bool hasItems = entry->type == VT_BSTR || entry->type == VT_VARIANT || entry->type == VT_UNKNOWN;
     uint64_t available = content.size();
     if (hasItems) available = uint64_t(std::distance(element.begin(), element.end()));
     if (bounds.empty() || count > available) return E_FAIL;
 
     Variant array;
-    array.parray = SafeArrayCreate(known->type, uint32_t(bounds.size()), bounds.data());
+    array.parray = SafeArrayCreate(entry->type, uint32_t(bounds.size()), bounds.data());
     if (!array.parray) return E_OUTOFMEMORY;
-    array.vt = VT_ARRAY | known->type;
+    array.vt = VT_ARRAY | entry->type;
     void* data = nullptr;
     RETURN_IF_FAILED(SafeArrayAccessData(array.parray, &data));
-    if (known->type == VT_UI1) {
+    if (entry->type == VT_UI1) {
         ComPtr<IMemoryBlobStream> bytes;
-        uint32_t read = 0;
+        uint32_t bytesRead = 0;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, bytes));
         RETURN_IF_FAILED(StrmUtil::DecodeStreamFromBase64(String816(content), bytes.get()));
         RETURN_IF_FAILED(bytes->Seek(0, 0, nullptr));
-        RETURN_IF_FAILED(bytes->Read(data, uint32_t(count), &read));
-        if (read != count) return E_FAIL;
+        RETURN_IF_FAILED(bytes->Read(data, uint32_t(count), &bytesRead));
+        if (bytesRead != count) return E_FAIL;
     }
     else if (hasItems) {
         pugi::xml_node item = element.first_child();
         for (uint64_t i = 0; i < count; ++i, item = item.next_sibling()) {
-            Variant read;
-            const HRESULT result = readXmlValue(item, read);
+            Variant itemValue;
+            const HRESULT result = readXmlValue(item, itemValue);
             if (result != S_OK) return result < 0 ? result : E_FAIL;
-            if (known->type == VT_VARIANT) static_cast<VARIANT*>(data)[i] = read.Detach();
-            else if (read.vt != known->type) return E_FAIL;
-            else static_cast<void**>(data)[i] = read.Detach().byref;
+            if (entry->type == VT_VARIANT) static_cast<VARIANT*>(data)[i] = itemValue.Detach();
+            else if (itemValue.vt != entry->type) return E_FAIL;
+            else static_cast<void**>(data)[i] = itemValue.Detach().byref;
         }
     }
     else {
@@ -217,8 +217,8 @@ HRESULT readArray(const pugi::xml_node& element, Variant& value) {
         uint8_t* target = static_cast<uint8_t*>(data);
         for (uint64_t i = 0; i < count; ++i) {
             VARIANT number;
-            if (!textToNumber(nextWord(words), known->type, number)) return E_FAIL;
-            const size_t size = sizeOfValue(known->type);
+            if (!textToNumber(nextWord(words), entry->type, number)) return E_FAIL;
+            const size_t size = sizeOfValue(entry->type);
             std::memcpy(target, number.bytes, size);
             target += size;
         }
@@ -242,9 +242,9 @@ std::string_view typeOf(const pugi::xml_node& element) {
 HRESULT writeXmlValue(pugi::xml_node element, const VARIANT& value) {
     if (value.vt & VT_ARRAY) return writeArray(element, value);
     if (value.vt & VT_BYREF) return writeXmlValue(element, ownedValue(value));
-    const TypeName* known = byType(value.vt);
-    if (!known || value.vt == VT_VARIANT) return E_INVALIDARG;
-    setType(element, known->name);
+    const TypeName* entry = byType(value.vt);
+    if (!entry || value.vt == VT_VARIANT) return E_INVALIDARG;
+    setType(element, entry->name);
     std::string text;
     if (value.vt == VT_BSTR) text = xmlName(value.bstrVal);
     else if (value.vt == VT_UNKNOWN) {
@@ -258,19 +258,19 @@ HRESULT writeXmlValue(pugi::xml_node element, const VARIANT& value) {
 HRESULT readXmlValue(const pugi::xml_node& element, Variant& value) {
     const std::string_view type = typeOf(element);
     if (localName(type) == localName(arrayType)) return readArray(element, value);
-    const TypeName* known = type.empty() ? nullptr : byName(type);
-    if (!known || known->type == VT_VARIANT) return S_FALSE;
-    if (known->type == VT_BSTR) value = Variant(static_cast<const wchar_t*>(fromXml(element.text().get())));
-    else if (known->type == VT_UNKNOWN) {
+    const TypeName* entry = type.empty() ? nullptr : byName(type);
+    if (!entry || entry->type == VT_VARIANT) return S_FALSE;
+    if (entry->type == VT_BSTR) value = Variant(static_cast<const wchar_t*>(fromXml(element.text().get())));
+    else if (entry->type == VT_UNKNOWN) {
         ComPtr<IUnknown> object;
         const std::string_view text = trimmed(element.text().get());
         if (!text.empty()) RETURN_IF_FAILED(objectFromBase64(String816(text), object));
         value = Variant(object);
     }
-    else if (known->type == VT_EMPTY || known->type == VT_NULL) value = Variant(), value.vt = known->type;
+    else if (entry->type == VT_EMPTY || entry->type == VT_NULL) value = Variant(), value.vt = entry->type;
     else {
         VARIANT number;
-        if (!textToNumber(trimmed(element.text().get()), known->type, number)) return E_FAIL;
+        if (!textToNumber(trimmed(element.text().get()), entry->type, number)) return E_FAIL;
         value = Variant(number);
     }
     return S_OK;

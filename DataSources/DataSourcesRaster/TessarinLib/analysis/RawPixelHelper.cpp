@@ -19,8 +19,8 @@ RawPixelHelper::~RawPixelHelper() {
     ComPtr<IErrorInfo> error;
     GetErrorInfo(0, &error);
     for (auto& [pixels, cache] : caches) {
-        int32_t left = 0;
-        if (cache) pixels->ReturnCache(cache.get(), &left);
+        int32_t remaining = 0;
+        if (cache) pixels->ReturnCache(cache.get(), &remaining);
     }
     caches.clear();
     if (error) SetErrorInfo(0, error.get());

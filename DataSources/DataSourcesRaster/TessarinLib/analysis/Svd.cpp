@@ -159,20 +159,20 @@ bool Svd::svdcmp(SvdMatrix& a, std::vector<double>& w, SvdMatrix& v) const {
     const int32_t n = a.GetWidth();
     std::vector<double> upper(static_cast<size_t>(n));
     const double norm = makeBidiagonal(a, w, upper);
-    const auto isNothing = [norm](double value) { return std::abs(value) + norm == norm; };
+    const auto isNegligible = [norm](double value) { return std::abs(value) + norm == norm; };
     accumulateRight(a, upper, v);
     accumulateLeft(a, w);
 
     for (int32_t k = n - 1; k >= 0; --k)
         for (int32_t iteration = 1;; ++iteration) {
             int32_t l = k;  // the block from l to k is independent
-            while (l > 0 && !isNothing(upper[size_t(l)]) && !isNothing(w[size_t(l) - 1])) --l;
-            if (l > 0 && !isNothing(upper[size_t(l)])) {  // w[l - 1] is negligible: eliminate upper[l]
+            while (l > 0 && !isNegligible(upper[size_t(l)]) && !isNegligible(w[size_t(l) - 1])) --l;
+            if (l > 0 && !isNegligible(upper[size_t(l)])) {  // w[l - 1] is negligible: eliminate upper[l]
                 double c = 0, s = 1;
                 for (int32_t i = l; i <= k; ++i) {
                     const double f = s * upper[size_t(i)];
                     upper[size_t(i)] *= c;
-                    if (isNothing(f)) break;
+                    if (isNegligible(f)) break;
                     const double g = w[size_t(i)], h = std::hypot(f, g);
                     w[size_t(i)] = h;
                     c = g / h;
@@ -193,10 +193,10 @@ bool Svd::svdcmp(SvdMatrix& a, std::vector<double>& w, SvdMatrix& v) const {
                 return false;
             }
             double x = w[size_t(l)];
-            const double before = w[size_t(k) - 1], g0 = upper[size_t(k) - 1], h0 = upper[size_t(k)];
-            double f = ((before - z) * (before + z) + (g0 - h0) * (g0 + h0)) / (2 * h0 * before), c = 1, s = 1;
+            const double y0 = w[size_t(k) - 1], g0 = upper[size_t(k) - 1], h0 = upper[size_t(k)];
+            double f = ((y0 - z) * (y0 + z) + (g0 - h0) * (g0 + h0)) / (2 * h0 * y0), c = 1, s = 1;
             // The shift, from the last two rows and columns.
-            f = ((x - z) * (x + z) + h0 * (before / (f + sign(std::hypot(f, 1), f)) - h0)) / x;
+            f = ((x - z) * (x + z) + h0 * (y0 / (f + sign(std::hypot(f, 1), f)) - h0)) / x;
             for (int32_t j = l; j < k; ++j) {
                 const int32_t i = j + 1;
                 double g = c * upper[size_t(i)], h = s * upper[size_t(i)], y = w[size_t(i)];

@@ -92,26 +92,26 @@ HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, bool memoize
     ComPtr<IUnknown> object = value.punkVal;
 
     if (const auto properties = query<IPropertySet>(object)) {
-        Variant held;
-        properties->GetProperty(BString(key), held.Out());
-        if (held.vt == VT_UNKNOWN) object = held.punkVal;
-        else if (!held.IsEmpty()) {
-            ComPtr<IUnknown> unpacked;
-            RETURN_IF_FAILED(UnpackObject(held, &unpacked));
-            object = unpacked;
+        Variant property;
+        properties->GetProperty(BString(key), property.Out());
+        if (property.vt == VT_UNKNOWN) object = property.punkVal;
+        else if (!property.IsEmpty()) {
+            ComPtr<IUnknown> unpackedObject;
+            RETURN_IF_FAILED(UnpackObject(property, &unpackedObject));
+            object = unpackedObject;
         }
     }
     if (const auto source = query<IName>(object)) {
         BString text;
         RasterUtil::GetCompleteName(source.get(), &text);
         const Variant cacheKey(text);
-        ComPtr<IUnknown> opened;
+        ComPtr<IUnknown> namedObject;
         const bool isShared = !text.IsEmpty();  // empty names do not identify a dataset
-        if (!isShared || Get(cacheKey, &opened) != S_OK || !opened) {
-            RETURN_IF_FAILED(source->Open(&opened));
-            if (memoize && isShared) Add(cacheKey, opened.get());
+        if (!isShared || Get(cacheKey, &namedObject) != S_OK || !namedObject) {
+            RETURN_IF_FAILED(source->Open(&namedObject));
+            if (memoize && isShared) Add(cacheKey, namedObject.get());
         }
-        object = opened;
+        object = namedObject;
     }
     *dataset = query<IDataset>(object).detach();
     return S_OK;

@@ -23,14 +23,14 @@ HRESULT VariantToText(VARIANT* text, const VARIANT* value) {
     if (value->vt != VT_DATE || (value->date > firstDay && value->date < year1601))
         return VariantChangeTypeEx(text, value, LOCALE_USER_DEFAULT, 0, VT_BSTR);
 
-    String written = L"<?>";
+    String dateText = L"<?>";
     if (value->date > firstDay && value->date < afterLastDay) {
         SYSTEMTIME time;
         if (!VariantTimeToSystemTime(value->date, &time)) return E_FAIL;
-        written = FormatDate(time);
-        if (time.wHour || time.wMinute || time.wSecond) written += String(L" ") + FormatTime(time);
+        dateText = FormatDate(time);
+        if (time.wHour || time.wMinute || time.wSecond) dateText += String(L" ") + FormatTime(time);
     }
-    const Variant result(written);
+    const Variant result(dateText);
     return VariantCopy(text, &result);
 }
 

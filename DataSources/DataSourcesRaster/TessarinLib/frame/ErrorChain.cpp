@@ -63,7 +63,7 @@ HRESULT ClearErrors() {
 
 String LoadErrorString(HRESULT hr, bool noSystemMessage) {
     const auto errors = errorMessages();
-    const auto error = std::find_if(errors.rbegin(), errors.rend(), [hr](const ErrorMessage& each) { return each.code == hr; });
+    const auto error = std::find_if(errors.rbegin(), errors.rend(), [hr](const ErrorMessage& message) { return message.code == hr; });
     if (error != errors.rend()) {
         String text;
         return text.LoadStringW(resourceModule(), error->text.id) ? text : String(error->text.text);

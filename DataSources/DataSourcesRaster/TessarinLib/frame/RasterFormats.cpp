@@ -20,7 +20,7 @@ struct Formats {
     HxCriticalSection lock;  // acquired before that of the settings
     std::vector<uint32_t> titles;
     std::vector<std::wstring> extensions;  // of active formats
-    std::unordered_set<std::wstring> known;  // the same extensions, for look-up
+    std::unordered_set<std::wstring> extensionSet;  // the same extensions, for look-up
     enum { Unknown, On, Off } checking = Unknown;
 };
 Formats& formats() {
@@ -47,15 +47,15 @@ struct Format {
 };
 
 // All formats except hidden ones and those that need an extension template but have none: nothing would identify them.
-std::vector<Format> listFormats(IRasterFormatEnumeration* all) {
+std::vector<Format> listFormats(IRasterFormatEnumeration* catalogue) {
     std::vector<Format> list;
     int32_t count = 0;
-    all->get_Count(&count);
+    catalogue->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterFormat> format;
         VARIANT_BOOL takesPart = VARIANT_FALSE, needsNoTemplate = VARIANT_FALSE;
         BString title, name, extensions;
-        if (FAILED(all->get_Format(i, &format)) || !format || FAILED(format->get_TakesPart(&takesPart)) || !takesPart) continue;
+        if (FAILED(catalogue->get_Format(i, &format)) || !format || FAILED(format->get_TakesPart(&takesPart)) || !takesPart) continue;
         format->get_Title(&title);
         format->get_DisplayName(&name);
         format->get_ExtensionTemplate(&extensions);
@@ -84,7 +84,7 @@ void addExtensions(const RasterFormatString& entry, IRasterFormatRegistration* r
     const String name = entry.Name();
     for (const String& extension : DelimitedList(entry.Template(), separators, true)) {
         formats().extensions.emplace_back(extension.Left(extensionLength));
-        formats().known.insert(formats().extensions.back());
+        formats().extensionSet.insert(formats().extensions.back());
         if (registration) registration->RegisterExtension(BString(name), BString(extension));
     }
 }
@@ -120,12 +120,12 @@ void readList(IRasterFormatRegistration* registration) {
 // Activates new formats, keeps the user's choice for known ones, and deletes the settings of formats that no longer exist.
 void mergeList(const std::vector<Format>& list, int32_t version) {
     for (const Format& format : list) {
-        RasterFormatString entry, chosen;
+        RasterFormatString entry, storedEntry;
         entry.FormatXML(true, format.name, format.extensions);
         entry.SetCrc32(format.checksum);
-        if (readEntry(format.checksum, chosen)) {
-            entry = chosen;
-            if (String(format.extensions).BeginsWithNoCase(chosen.Template() + L";")) {  // the format now has further extensions
+        if (readEntry(format.checksum, storedEntry)) {
+            entry = storedEntry;
+            if (String(format.extensions).BeginsWithNoCase(storedEntry.Template() + L";")) {  // the format now has further extensions
                 entry.SetTemplate(format.extensions);
                 entry.ToRegistry();
             }
@@ -134,9 +134,9 @@ void mergeList(const std::vector<Format>& list, int32_t version) {
         if (entry.Active()) addExtensions(entry, nullptr);
     }
     for (const String& name : settingNames()) {
-        const std::vector<uint32_t>& known = formats().titles;
+        const std::vector<uint32_t>& titles = formats().titles;
         const bool reserved = name == stampSetting || name == versionSetting;
-        if (!reserved && std::find(known.begin(), known.end(), checksumOf(name)) == known.end()) settings().Erase(name);
+        if (!reserved && std::find(titles.begin(), titles.end(), checksumOf(name)) == titles.end()) settings().Erase(name);
     }
     const int64_t stamp = formatFileTime();
     settings().SetBinary(stampSetting, reinterpret_cast<const uint8_t*>(&stamp), sizeof stamp);
@@ -148,12 +148,12 @@ class Reading {
 public:
     Reading() : lock(formats().lock) {
         if (!formats().titles.empty() || !formats().extensions.empty()) return;
-        ComPtr<IRasterFormatEnumeration> all;
-        if (FAILED(HxCreateInstance(CLSID_RasterFormatCatalogue, all))) return;
-        const auto registration = query<IRasterFormatRegistration>(all);
+        ComPtr<IRasterFormatEnumeration> catalogue;
+        if (FAILED(HxCreateInstance(CLSID_RasterFormatCatalogue, catalogue))) return;
+        const auto registration = query<IRasterFormatRegistration>(catalogue);
         int32_t version = 0;
         if (registration) registration->get_Version(&version);
-        const std::vector<Format> list = listFormats(all.get());
+        const std::vector<Format> list = listFormats(catalogue.get());
         if (isCurrent(list, version)) readList(registration.get());
         else mergeList(list, version);
     }
@@ -231,13 +231,13 @@ int32_t CheckExt(const wchar_t* extension, int32_t length) {
     const Reading reading;
     const std::wstring start(extension, wcsnlen(extension, length < 0 ? extensionLength : std::min(size_t(length), extensionLength)));
     if (start == L"aux" || start == L"rrd" || start == L"xml" || start == L"xyz") return 0;  // companions of rasters, or text
-    return formats().known.contains(start);
+    return formats().extensionSet.contains(start);
 }
 
 int32_t CompareTitles(const wchar_t* title) {
     const Reading reading;
-    const std::vector<uint32_t>& known = formats().titles;
-    return std::find(known.begin(), known.end(), ComputeWideStringCrc32(title)) != known.end();
+    const std::vector<uint32_t>& titles = formats().titles;
+    return std::find(titles.begin(), titles.end(), ComputeWideStringCrc32(title)) != titles.end();
 }
 
 int32_t GetRasterFormatCount() {
@@ -267,7 +267,7 @@ void RebuildDLLFormats(int32_t reset) {
         for (const uint32_t checksum : formats().titles) settings().Erase(settingName(checksum));
         formats().titles.clear();
         formats().extensions.clear();
-        formats().known.clear();
+        formats().extensionSet.clear();
     }
     UpdateRegistry();
     ComPtr<IRasterFormatRegistration> registration;

@@ -22,7 +22,7 @@ namespace {
 
 struct ThreadState {
     explicit ThreadState(bool profiling) : profiling(profiling) {}
-    std::vector<ProfileNode*> open;  // innermost last
+    std::vector<ProfileNode*> openNodes;  // innermost last
     bool profiling;
 };
 
@@ -119,7 +119,7 @@ bool RasterProfileManager::isProfilingThread() {
     return profiling;
 }
 
-bool RasterProfileManager::isChild() { return mayProfile() && !threadState().open.empty(); }
+bool RasterProfileManager::isChild() { return mayProfile() && !threadState().openNodes.empty(); }
 
 void RasterProfile::begin(int flags, std::function<std::wstring()>&& describer) {
     savedProfiling = RasterProfileManager::isProfiling();
@@ -127,17 +127,17 @@ void RasterProfile::begin(int flags, std::function<std::wstring()>&& describer) 
     isActive = true;
     ThreadState& thread = threadState();
     thread.profiling = savedProfiling && (flags & Node);
-    if (!thread.profiling || ((flags & OnlyAsChild) && thread.open.empty())) return;
+    if (!thread.profiling || ((flags & OnlyAsChild) && thread.openNodes.empty())) return;
     try {
-        auto made = std::make_unique<ProfileNode>();
-        made->describer = std::move(describer);
-        thread.open.reserve(thread.open.size() + 1);
-        ProfileNode* parent = thread.open.empty() ? nullptr : thread.open.back();
-        ProfileNode* opened = made.get();
-        if (parent) parent->children.push_back(std::move(made));
-        else made.release();
-        thread.open.push_back(opened);
-        node = opened;
+        auto ownedNode = std::make_unique<ProfileNode>();
+        ownedNode->describer = std::move(describer);
+        thread.openNodes.reserve(thread.openNodes.size() + 1);
+        ProfileNode* parent = thread.openNodes.empty() ? nullptr : thread.openNodes.back();
+        ProfileNode* newNode = ownedNode.get();
+        if (parent) parent->children.push_back(std::move(ownedNode));
+        else ownedNode.release();
+        thread.openNodes.push_back(newNode);
+        node = newNode;
     } catch (...) {}  // timing must not fail the work
 }
 
@@ -147,15 +147,15 @@ void RasterProfile::finish() {
 }
 
 std::chrono::nanoseconds RasterProfile::end() {
-    ProfileNode* own = std::exchange(node, nullptr);
-    std::vector<ProfileNode*>& open = threadState().open;
-    if (!own || open.empty() || open.back() != own) return {};  // scopes close in the reverse order of opening
-    own->end = now();
-    open.pop_back();
-    const std::chrono::nanoseconds time = own->total();
-    if (open.empty()) {
-        const std::unique_ptr<ProfileNode> tree(own);
-        try { writeReport(*own); }
+    ProfileNode* endedNode = std::exchange(node, nullptr);
+    std::vector<ProfileNode*>& openNodes = threadState().openNodes;
+    if (!endedNode || openNodes.empty() || openNodes.back() != endedNode) return {};  // scopes close in the reverse order of opening
+    endedNode->end = now();
+    openNodes.pop_back();
+    const std::chrono::nanoseconds time = endedNode->total();
+    if (openNodes.empty()) {
+        const std::unique_ptr<ProfileNode> tree(endedNode);
+        try { writeReport(*endedNode); }
         catch (...) { return {}; }
     }
     return time;

@@ -12,7 +12,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr size_t textRoom = 512;        // characters of a caller's buffer
+constexpr size_t capacity = 512;        // characters of a caller's buffer
 constexpr int32_t longestNumber = 55;   // longer strings are not numbers
 using Bytes = std::vector<uint8_t>;
 
@@ -67,7 +67,7 @@ bool fillText(wchar_t* buffer, const void* text, size_t size) {
     if (!buffer) return true;
     const size_t length = wcsnlen(static_cast<const wchar_t*>(text), size / sizeof(wchar_t));
     *buffer = 0;
-    if (length >= textRoom) return false;
+    if (length >= capacity) return false;
     std::wmemcpy(buffer, static_cast<const wchar_t*>(text), length);
     buffer[length] = 0;
     return true;
@@ -75,10 +75,10 @@ bool fillText(wchar_t* buffer, const void* text, size_t size) {
 
 void change(HKEY root, const wchar_t* section, const wchar_t* name, uint32_t type, Bytes value) {
     const std::lock_guard lock(cache().mutex);
-    const auto [held, isNew] = cache().values.try_emplace(keyOf(root, section, name));
-    if (!isNew && held->second == value) return;
+    const auto [entry, isNew] = cache().values.try_emplace(keyOf(root, section, name));
+    if (!isNew && entry->second == value) return;
     cache().changes.push_back({false, type, root, section, name, value});
-    held->second = std::move(value);
+    entry->second = std::move(value);
 }
 
 }
@@ -87,8 +87,8 @@ RasterRegistry::RasterRegistry(HKEY root, const wchar_t* subPath)
     : RasterRegistry(root, root == HKEY_CURRENT_USER ? L"Raster" : L"Raster\\Environment", subPath) {}
 
 RasterRegistry::RasterRegistry(HKEY root, const wchar_t* path, const wchar_t* subPath) : root(root) {
-    const String whole = (String(path) + (subPath ? subPath : L"")).Left(int32_t(std::size(section)) - 1);
-    std::wmemcpy(section, whole, size_t(whole.Length()) + 1);
+    const String fullPath = (String(path) + (subPath ? subPath : L"")).Left(int32_t(std::size(section)) - 1);
+    std::wmemcpy(section, fullPath, size_t(fullPath.Length()) + 1);
 }
 
 RasterRegistry::RasterRegistry(const wchar_t* path)
@@ -98,15 +98,15 @@ bool RasterRegistry::GetString(const wchar_t* name, wchar_t* buffer, const wchar
     const std::lock_guard lock(cache().mutex);
     const std::wstring key = keyOf(root, section, name);
     if (buffer) *buffer = 0;
-    if (const Bytes* held = cache().find(key)) return fillText(buffer, held->data(), held->size());
+    if (const Bytes* cachedValue = cache().find(key)) return fillText(buffer, cachedValue->data(), cachedValue->size());
     if (cache().isErased(root, section, name)) return false;
 
     RegFileAccess registry = access(section);
     const uint32_t size = registry.QueryDataSize(root, L"", name);
-    if (size > textRoom * sizeof(wchar_t)) return false;
-    wchar_t text[textRoom + 1]{};  // stored strings need not be null-terminated
+    if (size > capacity * sizeof(wchar_t)) return false;
+    wchar_t text[capacity + 1]{};  // stored strings need not be null-terminated
     uint32_t type = 0;
-    if (size && registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(text), textRoom * sizeof(wchar_t))) {
+    if (size && registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(text), capacity * sizeof(wchar_t))) {
         if (!fillText(buffer, text, sizeof text)) return false;
         if (*text) cache().values[key] = textBytes(text);
         return true;
@@ -120,7 +120,7 @@ bool RasterRegistry::GetString(const wchar_t* name, wchar_t* buffer, const wchar
 }
 
 String RasterRegistry::GetString(const wchar_t* name, const wchar_t* fallback) {
-    wchar_t text[textRoom];
+    wchar_t text[capacity];
     return GetString(name, text, L"", false) ? text : fallback;
 }
 
@@ -135,8 +135,8 @@ uint32_t RasterRegistry::GetDword(const wchar_t* name, uint32_t fallback, bool w
     const std::lock_guard lock(cache().mutex);
     const std::wstring key = keyOf(root, section, name);
     uint32_t value = 0xFFFFFFFF;
-    if (const Bytes* held = cache().find(key)) {
-        if (held->size() == sizeof value) std::memcpy(&value, held->data(), sizeof value);
+    if (const Bytes* cachedValue = cache().find(key)) {
+        if (cachedValue->size() == sizeof value) std::memcpy(&value, cachedValue->data(), sizeof value);
         return value == 0xFFFFFFFF ? fallback : value;
     }
     if (cache().isErased(root, section, name)) return fallback;
@@ -164,8 +164,8 @@ int32_t RasterRegistry::GetBinary(const wchar_t* name, uint8_t* buffer, uint32_t
     if (!buffer) return 0;
     const std::lock_guard lock(cache().mutex);
     const std::wstring key = keyOf(root, section, name);
-    if (const Bytes* held = cache().find(key)) {
-        std::copy_n(held->data(), std::min<size_t>(held->size(), size), buffer);
+    if (const Bytes* cachedValue = cache().find(key)) {
+        std::copy_n(cachedValue->data(), std::min<size_t>(cachedValue->size(), size), buffer);
         return 1;
     }
     if (cache().isErased(root, section, name)) return 0;
@@ -201,18 +201,18 @@ int32_t RasterRegistry::GetStringAsLong(const wchar_t* name, int32_t fallback) {
 }
 
 double RasterRegistry::GetStringAsDouble(const wchar_t* name, double fallback) {
-    wchar_t text[textRoom];
+    wchar_t text[capacity];
     return GetString(name, text, L"", false) && std::wcslen(text) <= longestNumber ? StringToValue(text) : fallback;
 }
 
 void UpdateRegistry() {
     const std::lock_guard lock(cache().mutex);
     if (cache().changes.empty()) return;
-    const RegistryBatch together;
-    for (const Change& next : std::exchange(cache().changes, {})) {
-        RegFileAccess registry = access(next.section.c_str());
-        if (next.erases) registry.DeleteRegData(next.root, L"", next.name.c_str());
-        else registry.WriteData2Reg(next.root, L"", next.name.c_str(), next.type, next.value.data(), uint32_t(next.value.size()));
+    const RegistryBatch batch;
+    for (const Change& edit : std::exchange(cache().changes, {})) {
+        RegFileAccess registry = access(edit.section.c_str());
+        if (edit.erases) registry.DeleteRegData(edit.root, L"", edit.name.c_str());
+        else registry.WriteData2Reg(edit.root, L"", edit.name.c_str(), edit.type, edit.value.data(), uint32_t(edit.value.size()));
     }
 }
 

@@ -44,14 +44,14 @@ HRESULT RasterStatusHelper::FireStart(ITable* table, IQueryFilter* filter) {
         startFired = true;
         return S_OK;
     }
-    ComPtr<IQueryFilter> narrow;  // a copy of the filter that reads one field, for counting
+    ComPtr<IQueryFilter> countFilter;  // a copy of the filter that reads one field, for counting
     if (const auto original = query<IClone>(filter)) {
         ComPtr<IClone> copy;
-        if (SUCCEEDED(original->Clone(&copy))) narrow = query<IQueryFilter>(copy);
+        if (SUCCEEDED(original->Clone(&copy))) countFilter = query<IQueryFilter>(copy);
     }
-    if (narrow) narrow->put_SubFields(L"objectid"_bstr);
+    if (countFilter) countFilter->put_SubFields(L"objectid"_bstr);
     int64_t rows = 0;
-    if (FAILED(table->RowCount(narrow ? narrow.get() : filter, &rows))) return S_FALSE;
+    if (FAILED(table->RowCount(countFilter ? countFilter.get() : filter, &rows))) return S_FALSE;
     if (rows > INT32_MAX) LogCountConversionError(rows);
     if (rows > INT32_MAX || rows < 1) return S_FALSE;
     return FireStart(0, int32_t(rows));
@@ -63,10 +63,10 @@ HRESULT RasterStatusHelper::pollCancel() {
     return cancel->Continue(&goOn) == S_OK && goOn ? S_OK : S_FALSE;
 }
 
-HRESULT RasterStatusHelper::FirePosition(int32_t wanted) {
-    if (wanted == position) return S_OK;
+HRESULT RasterStatusHelper::FirePosition(int32_t newPosition) {
+    if (newPosition == position) return S_OK;
     if (!started) return pollCancel();
-    stepTotal = position = wanted;
+    stepTotal = position = newPosition;
     return status->Position(position);
 }
 
@@ -74,8 +74,8 @@ HRESULT RasterStatusHelper::FireSteps(int32_t steps) {
     if (!started) return pollCancel();
     constexpr int32_t wrap = 100'000'000;
     stepTotal = int32_t(uint32_t(stepTotal) + uint32_t(steps));
-    const int32_t hundredths = saturated<int32_t>(stepTotal % wrap / scale) % 101;
-    position = saturated<int32_t>(hundredths * scale);
+    const int32_t percent = saturated<int32_t>(stepTotal % wrap / scale) % 101;
+    position = saturated<int32_t>(percent * scale);
     return status->Position(position);
 }
 

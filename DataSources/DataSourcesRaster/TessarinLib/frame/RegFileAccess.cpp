@@ -15,32 +15,32 @@ private:
     HKEY key = nullptr;
 };
 
-bool mapPath(const String& path, String& mapped) {  // for the current installation
+bool mapPath(const String& path, String& mappedPath) {  // for the current installation
     NORVSxS::Installation installation;
     NORVSxS::GetCurrentInstallation(&installation);
-    return MapToInstallationKey(path, installation, NORVSxS::InstallUsesVersionedRegKeys(installation), mapped);
+    return MapToInstallationKey(path, installation, NORVSxS::InstallUsesVersionedRegKeys(installation), mappedPath);
 }
 
 bool open(HKEY root, const String& path, uint32_t access, Key& key) {
-    String mapped;
-    const bool below = mapPath(path, mapped);
-    if (path.Length() > longestPath || mapped.Length() > longestMappedPath) return false;
-    if (RegOpenKeyExW(root, mapped, access, &key) == ERROR_SUCCESS) return true;
-    return below && root == HKEY_LOCAL_MACHINE && RegOpenKeyExW(HKEY_CURRENT_USER, mapped, access, &key) == ERROR_SUCCESS;
+    String mappedPath;
+    const bool isMapped = mapPath(path, mappedPath);
+    if (path.Length() > longestPath || mappedPath.Length() > longestMappedPath) return false;
+    if (RegOpenKeyExW(root, mappedPath, access, &key) == ERROR_SUCCESS) return true;
+    return isMapped && root == HKEY_LOCAL_MACHINE && RegOpenKeyExW(HKEY_CURRENT_USER, mappedPath, access, &key) == ERROR_SUCCESS;
 }
 
 String joined(String path, const wchar_t* part) { return part && *part ? path + L"\\" + part : path; }
 
 }
 
-bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& installation, bool versioned, String& mapped) {
-    mapped = path;
-    const String prefix = mapped[0] == L'\\' ? L"\\SOFTWARE\\NORV" : L"SOFTWARE\\NORV";
-    if (!mapped.BeginsWithNoCase(prefix)) return false;
+bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& installation, bool versioned, String& mappedPath) {
+    mappedPath = path;
+    const String prefix = mappedPath[0] == L'\\' ? L"\\SOFTWARE\\NORV" : L"SOFTWARE\\NORV";
+    if (!mappedPath.BeginsWithNoCase(prefix)) return false;
     const String suffix = versioned ? installation.product : installation.product + installation.version;
-    const String key = joined(mapped.Left(prefix.Length()), suffix);
-    if (mapped.BeginsWithNoCase(key) && (mapped[key.Length()] == L'\\' || !mapped[key.Length()])) return false;
-    mapped = key + mapped.Mid(prefix.Length());
+    const String key = joined(mappedPath.Left(prefix.Length()), suffix);
+    if (mappedPath.BeginsWithNoCase(key) && (mappedPath[key.Length()] == L'\\' || !mappedPath[key.Length()])) return false;
+    mappedPath = key + mappedPath.Mid(prefix.Length());
     return true;
 }
 
@@ -52,11 +52,11 @@ int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar
     if (!type || !data) return 0;
     *type = 0;
     Key key;
-    uint32_t found = 0;
+    uint32_t storedType = 0;
     if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
-    if (RegQueryValueExW(key, name, &found, data, &capacity) != ERROR_SUCCESS) return 0;  // missing, or too long: it may have grown
-    *type = found;
-    return found >= REG_SZ && found <= REG_RESOURCE_LIST;
+    if (RegQueryValueExW(key, name, &storedType, data, &capacity) != ERROR_SUCCESS) return 0;  // missing, or too long: it may have grown
+    *type = storedType;
+    return storedType >= REG_SZ && storedType <= REG_RESOURCE_LIST;
 }
 
 uint32_t RegFileAccess::QueryDataSize(HKEY root, const wchar_t* subKey, const wchar_t* name) {
@@ -69,11 +69,11 @@ uint32_t RegFileAccess::QueryDataSize(HKEY root, const wchar_t* subKey, const wc
 int32_t RegFileAccess::WriteData2Reg(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t type, const uint8_t* data,
                                      uint32_t size) {
     Key top, section;
-    String mapped;
-    mapPath(joined(sectionPath, subKey), mapped);
-    if (rootPath.IsEmpty() || mapped.Length() > longestMappedPath || !open(root, rootPath, KEY_READ_WRITE, top)) return 0;
+    String mappedPath;
+    mapPath(joined(sectionPath, subKey), mappedPath);
+    if (rootPath.IsEmpty() || mappedPath.Length() > longestMappedPath || !open(root, rootPath, KEY_READ_WRITE, top)) return 0;
     uint32_t disposition = 0;
-    if (RegCreateKeyExW(top, mapped, KEY_ALL_ACCESS, &section, &disposition) != ERROR_SUCCESS) return 0;
+    if (RegCreateKeyExW(top, mappedPath, KEY_ALL_ACCESS, &section, &disposition) != ERROR_SUCCESS) return 0;
     return RegSetValueExW(section, name, type, data, size) == ERROR_SUCCESS;
 }
 
@@ -81,9 +81,9 @@ int32_t RegFileAccess::DeleteRegData(HKEY root, const wchar_t* subKey, const wch
     Key key;
     if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_READ_WRITE, key)) return 0;
     if (subKey) return RegDeleteValueW(key, name) == ERROR_SUCCESS;
-    String mapped;
-    mapPath(name, mapped);
-    return RegDeleteKeyW(key, mapped) == ERROR_SUCCESS;
+    String mappedPath;
+    mapPath(name, mappedPath);
+    return RegDeleteKeyW(key, mappedPath) == ERROR_SUCCESS;
 }
 
 int32_t RegFileAccess::EnumeRegKeyValue(HKEY root, const wchar_t* subKey, uint32_t index, wchar_t* nameBuffer, uint32_t& nameLength) {

@@ -26,6 +26,6 @@ private:
 
 // Inserts the installation's key into the path. Returns false, with the path unchanged, for paths outside "Software\NORV" and those that
 // already contain the key.
-TESSARIN_API bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& installation, bool versioned, String& mapped);
+TESSARIN_API bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& installation, bool versioned, String& mappedPath);
 
 }

@@ -34,9 +34,9 @@ RasterLockHelper::~RasterLockHelper() {
 }
 
 MultiresolutionDatasetHelper::MultiresolutionDatasetHelper(IRaster* raster) {
-    ComPtr<IRasterDataset> behind;
-    if (const auto source = query<IRaster2>(raster)) source->get_RasterDataset(&behind);
-    dataset = query<IMultiresolutionDataset>(behind);
+    ComPtr<IRasterDataset> rasterDataset;
+    if (const auto source = query<IRaster2>(raster)) source->get_RasterDataset(&rasterDataset);
+    dataset = query<IMultiresolutionDataset>(rasterDataset);
     if (dataset) dataset->put_CellSize(-1.0);
 }
 
@@ -46,9 +46,9 @@ MultiresolutionDatasetHelper::~MultiresolutionDatasetHelper() {
 
 RemoveProgressor::RemoveProgressor(ITrackCancel* tracker) : tracker(tracker) {
     if (tracker) tracker->get_Progressor(&progressor);
-    if (const auto shown = query<IStepProgressor>(progressor)) {
-        shown->put_Position(0);
-        shown->Hide();
+    if (const auto stepProgressor = query<IStepProgressor>(progressor)) {
+        stepProgressor->put_Position(0);
+        stepProgressor->Hide();
     }
 }
 

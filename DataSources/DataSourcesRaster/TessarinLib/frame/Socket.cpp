@@ -25,10 +25,10 @@ template <class... Args> [[noreturn]] void fail(const char* format, Args... args
 int errorNumber() { return WSAGetLastError() - 10000; }
 
 bool resolve(const char* host, in_addr& address) {
-    addrinfo wanted{}, *found = nullptr;
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(host, nullptr, &wanted, &found) != 0) return false;
+    addrinfo hints{}, *found = nullptr;
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    if (getaddrinfo(host, nullptr, &hints, &found) != 0) return false;
     address = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
     freeaddrinfo(found);
     return true;

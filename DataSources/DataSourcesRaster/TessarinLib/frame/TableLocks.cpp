@@ -22,18 +22,18 @@ String nameOf(IUnknown* object) {
     return text;
 }
 
-HRESULT openTable(IUnknown* object, ComPtr<IMosaicDataset>& holder, ComPtr<ITable>& table) {
+HRESULT openTable(IUnknown* object, ComPtr<IMosaicDataset>& mosaic, ComPtr<ITable>& table) {
     if (query<INameHolder>(object)) {  // identifies its dataset by name, which is opened again each time
         const auto name = query<IName>(object);
         if (!name) return E_INVALIDARG;
-        ComPtr<IUnknown> opened;
-        RETURN_IF_FAILED(name->Open(&opened));
-        holder = query<IMosaicDataset>(opened);
-        if (!holder) return E_INVALIDARG;
+        ComPtr<IUnknown> namedObject;
+        RETURN_IF_FAILED(name->Open(&namedObject));
+        mosaic = query<IMosaicDataset>(namedObject);
+        if (!mosaic) return E_INVALIDARG;
     }
-    if (!holder) return table ? S_OK : E_INVALIDARG;
+    if (!mosaic) return table ? S_OK : E_INVALIDARG;
     ComPtr<IUnknown> catalog;
-    RETURN_IF_FAILED(holder->get_Catalog(&catalog));
+    RETURN_IF_FAILED(mosaic->get_Catalog(&catalog));
     table = query<ITable>(catalog);
     return table ? S_OK : E_INVALIDARG;
 }
@@ -87,19 +87,19 @@ ReadWriteLockHelper::~ReadWriteLockHelper() { ReleaseLocks(); }
 
 HRESULT ReadWriteLockHelper::AcquireLock(IUnknown* object, int16_t read, const GUID& iid) {
     ComPtr<ITable> table = query<ITable>(object);
-    ComPtr<IMosaicDataset> holder = query<IMosaicDataset>(object);
-    if (!table && !holder && !query<INameHolder>(object)) return E_INVALIDARG;
+    ComPtr<IMosaicDataset> mosaic = query<IMosaicDataset>(object);
+    if (!table && !mosaic && !query<INameHolder>(object)) return E_INVALIDARG;
 
     const int64_t start = TickClock();
     HRESULT hr = S_OK;
     for (;;) {
         ComPtr<ICursor> cursor;
-        hr = openTable(object, holder, table);
+        hr = openTable(object, mosaic, table);
         if (SUCCEEDED(hr)) hr = openCursor(table.get(), read, cursor);
         if (hr == S_FALSE) return S_FALSE;
         if (SUCCEEDED(hr)) {
             locked.emplace_back(query<IUnknown>(table));
-            if (holder) locked.emplace_back(query<IUnknown>(holder));
+            if (mosaic) locked.emplace_back(query<IUnknown>(mosaic));
             cursors.push_back(cursor);
             return S_OK;
         }

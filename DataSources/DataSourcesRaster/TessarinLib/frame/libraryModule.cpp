@@ -6,22 +6,22 @@
 inline namespace tessarin {
 
 HMODULE libraryModule() {
-    static const HMODULE own = ModuleOf(reinterpret_cast<const void*>(&libraryModule));
-    return own;
+    static const HMODULE handle = ModuleOf(reinterpret_cast<const void*>(&libraryModule));
+    return handle;
 }
 
 HMODULE resourceModule() {
-    static const HMODULE localized = NORVLocale::LoadLocalizedRes(libraryModule());
-    return localized ? localized : libraryModule();
+    static const HMODULE localizedModule = NORVLocale::LoadLocalizedRes(libraryModule());
+    return localizedModule ? localizedModule : libraryModule();
 }
 
 namespace {
 
 [[gnu::constructor]] void attach() {
     static const auto& texts = *[] {  // never destroyed: errors are still reported while the process ends
-        auto* all = new std::vector<StringResource>(otherStrings().begin(), otherStrings().end());
-        for (const ErrorMessage& error : errorMessages()) all->push_back(error.text);
-        return all;
+        auto* strings = new std::vector<StringResource>(otherStrings().begin(), otherStrings().end());
+        for (const ErrorMessage& error : errorMessages()) strings->push_back(error.text);
+        return strings;
     }();
     RegisterStringResources(libraryModule(), texts);
 }

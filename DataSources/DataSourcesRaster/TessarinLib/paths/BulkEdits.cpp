@@ -14,10 +14,10 @@ HRESULT runBatches(IWorkspace* workspace, const String& prefix, IFIDSet* identif
         if (tracker) tracker->Continue(&goOn);
         if (!goOn) return E_ABORT;
         String statement = prefix;
-        int32_t taken = 0;
-        for (int64_t id = 0; taken < batch && identifiers->Next(&id) == S_OK; ++taken)
-            statement += String().Format(taken ? L",%lld" : L"%lld", id);
-        if (taken == 0) return S_OK;
+        int32_t count = 0;
+        for (int64_t id = 0; count < batch && identifiers->Next(&id) == S_OK; ++count)
+            statement += String().Format(count ? L",%lld" : L"%lld", id);
+        if (count == 0) return S_OK;
         RETURN_IF_FAILED(workspace->ExecuteSQL(BString(statement + L" )")));
     }
 }
@@ -87,20 +87,20 @@ struct TableSource {
 TransactionHelper::TransactionHelper(IWorkspace* workspace) : transactions(query<ITransactions>(workspace)) {}
 
 TransactionHelper::~TransactionHelper() {
-    if (const auto open = query<ITransactions>(transactions); open && !isForeign) open->AbortTransaction();
+    if (const auto support = query<ITransactions>(transactions); support && !isForeign) support->AbortTransaction();
 }
 
 HRESULT TransactionHelper::Start() {
-    const auto open = query<ITransactions>(transactions);
-    const HRESULT started = open ? open->StartTransaction() : S_OK;
-    isForeign = FAILED(started);
-    return started;
+    const auto support = query<ITransactions>(transactions);
+    const HRESULT status = support ? support->StartTransaction() : S_OK;
+    isForeign = FAILED(status);
+    return status;
 }
 
 HRESULT TransactionHelper::Commit() {
-    const auto open = query<ITransactions>(transactions);
+    const auto support = query<ITransactions>(transactions);
     transactions.reset();
-    return open ? open->CommitTransaction() : S_OK;
+    return support ? support->CommitTransaction() : S_OK;
 }
 
 namespace RasterUtil {
@@ -121,10 +121,10 @@ HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expr
 HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
                        const wchar_t* condition) {
     if (!identifiers || !workspace || !table || !identifierField || !isSqlName(table) || !isSqlName(identifierField)) return E_INVALIDARG;
-    String more(condition);
-    if (!more.IsEmpty()) more = L" " + (needsBrackets(more) ? L"( " + more + L" )" : more) + L" AND ";
+    String filter(condition);
+    if (!filter.IsEmpty()) filter = L" " + (needsBrackets(filter) ? L"( " + filter + L" )" : filter) + L" AND ";
     identifiers->Reset();
-    return runBatches(workspace, String().Format(L"DELETE FROM %s WHERE %s%s IN ( ", table, more, identifierField), identifiers, nullptr);
+    return runBatches(workspace, String().Format(L"DELETE FROM %s WHERE %s%s IN ( ", table, filter, identifierField), identifiers, nullptr);
 }
 
 HRESULT BeginTransaction(IWorkspace* workspace, int32_t autoCommitInterval) {
@@ -167,10 +167,10 @@ HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wch
     RETURN_IF_FAILED(definition->Evaluate(&rows));
     RETURN_IF_FAILED(rows->NextRow(&row));
     if (!row) return S_OK;
-    Variant found;
-    RETURN_IF_FAILED(row->get_Value(0, &found));
-    RETURN_IF_FAILED(ChangeVariantType(&found, &found, 0, VT_R8));
-    value = found.dblVal;
+    Variant fieldValue;
+    RETURN_IF_FAILED(row->get_Value(0, &fieldValue));
+    RETURN_IF_FAILED(ChangeVariantType(&fieldValue, &fieldValue, 0, VT_R8));
+    value = fieldValue.dblVal;
     return S_OK;
 }
 

@@ -34,8 +34,8 @@ ComPtr<IJSONObject> connectionOf(IJSONObject* description) {  // as an object or
     VARIANT_BOOL found = VARIANT_FALSE;
     if (FAILED(description->GetValue(L"connectionString"_bstr, &value, &found)) || !found) return nullptr;
     if (!value.IsText()) return query<IJSONObject>(value.Object());
-    const auto parsed = createObject<IJSONObject>(CLSID_JSONObject);
-    return parsed && SUCCEEDED(parsed->Parse(value.bstrVal)) ? parsed : nullptr;
+    const auto json = createObject<IJSONObject>(CLSID_JSONObject);
+    return json && SUCCEEDED(json->Parse(value.bstrVal)) ? json : nullptr;
 }
 
 }
@@ -49,8 +49,8 @@ HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR
     const auto connector = createObject<ICloudStoreConnector>(CLSID_CloudStoreConnector);
     if (!connector) return E_FAIL;
     const bool isMRF = IsMRFString(path);
-    const HRESULT opened = connector->Open(BString(isMRF ? ExtractSourceFromMRF(path) : String(path)), 0);
-    RETURN_IF_FAILED(opened);
+    const HRESULT status = connector->Open(BString(isMRF ? ExtractSourceFromMRF(path) : String(path)), 0);
+    RETURN_IF_FAILED(status);
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(connector->get_Storage(&object));
     const auto store = query<IRasterCloudStorage>(object);
@@ -65,7 +65,7 @@ HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR
         connector->get_ConnectionPath(connectionPath);
     }
     store.copyTo(storage);
-    return isMRF ? S_OK : opened;
+    return isMRF ? S_OK : status;
 }
 
 BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connections) {

@@ -37,11 +37,11 @@ String ownTemporaryFolder() {
 }
 
 String localCopyOf(const wchar_t* origin, const wchar_t* object) {
-    const String own = ownTemporaryFolder(), folder = own + L"/" + String().Format(L"store_%08x", HashProc(origin));
+    const String userFolder = ownTemporaryFolder(), folder = userFolder + L"/" + String().Format(L"store_%08x", HashProc(origin));
     String name(object), canonical, root;
     name.Replace(L'\\', L'/');
     name.TrimLeft(L"/");
-    if (own.IsEmpty() || name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name)
+    if (userFolder.IsEmpty() || name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name)
         || canonical == root || !PathIsPrefixW(root, canonical))
         return String();
     return canonical;
@@ -51,40 +51,40 @@ HRESULT fetchCopy(IRasterCloudStorage* storage, const BString& object, const Str
     const String folder = FileSystemPath(local).GetPath(false), part = GenerateFileName(folder, L"part", L"");
     std::error_code failure;
     std::filesystem::create_directories(HostPath(folder), failure);  // the store's own method fails if another thread creates them, too
-    const HRESULT downloaded = storage->DownloadFile(object, BString(part), 0);
-    if (SUCCEEDED(downloaded)) std::filesystem::rename(HostPath(part), HostPath(local), failure);
-    if (SUCCEEDED(downloaded) && !failure) return S_OK;
+    const HRESULT status = storage->DownloadFile(object, BString(part), 0);
+    if (SUCCEEDED(status)) std::filesystem::rename(HostPath(part), HostPath(local), failure);
+    if (SUCCEEDED(status) && !failure) return S_OK;
     DeleteFileW(part);
-    return FAILED(downloaded) ? downloaded : E_FAIL;
+    return FAILED(status) ? status : E_FAIL;
 }
 
 namespace RasterUtil {
 
-bool FileExistsHelper(const wchar_t* path, String* resolved) {
-    if (resolved) *resolved = path;
+bool FileExistsHelper(const wchar_t* path, String* resolvedPath) {
+    if (resolvedPath) *resolvedPath = path;
     if (!IsCloudStorage(path)) return FileSystemPath(path).IsFile();
-    const CloudObject place(path);
-    if (place && resolved) *resolved = String(place.object);
-    return place.exists();
+    const CloudObject cloudObject(path);
+    if (cloudObject && resolvedPath) *resolvedPath = String(cloudObject.object);
+    return cloudObject.exists();
 }
 
-bool FolderExistsHelper(const wchar_t* path, String* resolved) {
-    if (resolved) *resolved = path;
+bool FolderExistsHelper(const wchar_t* path, String* resolvedPath) {
+    if (resolvedPath) *resolvedPath = path;
     if (!IsCloudStorage(path)) return FileSystemPath(path).IsDirectory();
-    const CloudObject place(path);
+    const CloudObject cloudObject(path);
     VARIANT_BOOL found = VARIANT_FALSE;
-    if (place && resolved) *resolved = String(place.object);
-    return place && place.storage->FolderExists(place.object, &found) == S_OK && found == VARIANT_TRUE;
+    if (cloudObject && resolvedPath) *resolvedPath = String(cloudObject.object);
+    return cloudObject && cloudObject.storage->FolderExists(cloudObject.object, &found) == S_OK && found == VARIANT_TRUE;
 }
 
 bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists) {
     const bool fromCloud = IsCloudStorage(source), toCloud = IsCloudStorage(destination);
     if (!fromCloud && !toCloud) return CopyFileW(source, destination, failIfExists);
-    const CloudObject place(fromCloud ? source : destination);
-    if (!place) return false;
+    const CloudObject cloudObject(fromCloud ? source : destination);
+    if (!cloudObject) return false;
     if (failIfExists && (toCloud ? CloudObject(destination).exists() : FileSystemPath(destination).Exists())) return false;
     ComPtr<IUnknown> context;
-    place.storage->get_CopyContext(&context);  // not used here, but a store may need this call to prepare itself
+    cloudObject.storage->get_CopyContext(&context);  // not used here, but a store may need this call to prepare itself
     const auto options = createObject<IPropertySet>(CLSID_PropertySet);
     const auto copier = createObject<ICloudCopier>(CLSID_CloudCopier);
     if (!options || !copier) return false;
@@ -96,14 +96,14 @@ bool MoveFileHelper(const wchar_t* source, const wchar_t* destination) {
     const bool fromCloud = IsCloudStorage(source), toCloud = IsCloudStorage(destination);
     if (!fromCloud && !toCloud) return MoveFileW(source, destination);
     if (!fromCloud || !toCloud) return CopyFileHelper(source, destination, true) && DeleteFileHelper(source);
-    const CloudObject place(source);
-    return place && place.storage->MoveFile(place.object, BString(destination)) == S_OK;
+    const CloudObject cloudObject(source);
+    return cloudObject && cloudObject.storage->MoveFile(cloudObject.object, BString(destination)) == S_OK;
 }
 
 bool DeleteFileHelper(const wchar_t* path) {
     if (!IsCloudStorage(path)) return DeleteFileW(path);
-    const CloudObject place(path);
-    return place && place.storage->DeleteFile(place.object) == S_OK;
+    const CloudObject cloudObject(path);
+    return cloudObject && cloudObject.storage->DeleteFile(cloudObject.object) == S_OK;
 }
 
 HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath) {

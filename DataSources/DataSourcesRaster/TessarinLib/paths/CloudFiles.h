@@ -8,8 +8,8 @@ inline namespace tessarin {
 namespace RasterUtil {
 
 // resolved: the path in the store; for a local file, the path itself.
-TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolved = nullptr);
-TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolved = nullptr);
+TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolvedPath = nullptr);
+TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolvedPath = nullptr);
 TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);
 TESSARIN_API bool MoveFileHelper(const wchar_t* source, const wchar_t* destination);
 TESSARIN_API bool DeleteFileHelper(const wchar_t* path);

@@ -77,8 +77,8 @@ bool IsCloudDeepCrawl(const wchar_t* path) {
 }
 
 bool IsS3CompatibleProvider(const wchar_t* provider) {
-    for (const wchar_t* known : {L"Amazon", L"Huawei", L"MinIO", L"Ozone"})
-        if (provider && CompareNoCase(provider, known) == 0) return true;
+    for (const wchar_t* name : {L"Amazon", L"Huawei", L"MinIO", L"Ozone"})
+        if (provider && CompareNoCase(provider, name) == 0) return true;
     return false;
 }
 

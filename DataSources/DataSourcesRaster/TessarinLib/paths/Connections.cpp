@@ -66,11 +66,11 @@ bool ParseYWHServiceURL(String url, String serviceType, String& server, String& 
     for (int32_t later; (later = url.Find(marker, at + 1)) >= 0;) at = later;
     const int32_t last = url.ReverseFind(L'/'), question = url.Find(L'?', at);
     if (trailing && last > at && (question < 0 || question > last)) *trailing = url.Mid(last + 1);
-    const String before = url.Left(at);
-    const int32_t services = before.FindNoCase(L"/services/");
+    const String prefix = url.Left(at);
+    const int32_t services = prefix.FindNoCase(L"/services/");
     if (services < 0) return false;
-    server = before.Left(services + 9);
-    service = before.Mid(services + 10);
+    server = prefix.Left(services + 9);
+    service = prefix.Mid(services + 10);
     return !server.IsEmpty() && !service.IsEmpty();
 }
 
@@ -125,9 +125,9 @@ HRESULT GetImageServerObject(IPropertySet* connection, const wchar_t* service, I
     object->putref_ConnectionName(server.get());
     object->put_ServiceName(BString(service));
     object->put_ServiceType(L"ImageServer"_bstr);
-    ComPtr<IUnknown> opened;
-    object->Open(&opened);
-    if (!opened) return ChainError(HRESULT(0x8004803D), IName::iid, L"");
+    ComPtr<IUnknown> serviceObject;
+    object->Open(&serviceObject);
+    if (!serviceObject) return ChainError(HRESULT(0x8004803D), IName::iid, L"");
     return query<IName>(object).copyTo(name);
 }
 
@@ -159,10 +159,10 @@ HRESULT GetInServerConnection(IUnknown** connection) {
     if (!connection) return E_POINTER;
     const auto manager = connectionManager();
     ComPtr<IName> name;
-    const HRESULT found = manager ? manager->get_HostingConnection(&name) : E_FAIL;
+    const HRESULT status = manager ? manager->get_HostingConnection(&name) : E_FAIL;
     if (name) return name->Open(connection);
     SetErrorInfo(0, nullptr);
-    return FAILED(found) ? found : E_FAIL;
+    return FAILED(status) ? status : E_FAIL;
 }
 
 HRESULT GetYulkServiceConfiguration(String url, IJSONObject** configuration) {
@@ -185,15 +185,15 @@ HRESULT GetYulkServiceData(String url, BSTR* path) {
     if (!path) return E_POINTER;
     ComPtr<IJSONObject> configuration, properties;
     RETURN_IF_FAILED(GetYulkServiceConfiguration(url, &configuration));
-    BString data;
+    BString dataPath;
     VARIANT_BOOL found = VARIANT_FALSE;
     ComPtr<IDataset> dataset;
     const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
     if (!configuration || FAILED(configuration->GetObject(L"properties"_bstr, &properties, &found)) || !properties
-        || FAILED(properties->GetString(L"path"_bstr, &data, &found)) || !found || !opener
-        || opener->OpenDataset(Variant(static_cast<const wchar_t*>(data)), &dataset) != S_OK)
+        || FAILED(properties->GetString(L"path"_bstr, &dataPath, &found)) || !found || !opener
+        || opener->OpenDataset(Variant(static_cast<const wchar_t*>(dataPath)), &dataset) != S_OK)
         return E_FAIL;
-    *path = data.Detach();
+    *path = dataPath.Detach();
     return S_OK;
 }
 

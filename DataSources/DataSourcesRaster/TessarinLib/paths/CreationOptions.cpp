@@ -17,8 +17,8 @@ std::vector<std::pair<String, String>> pairsOf(const wchar_t* options, const wch
 }
 
 bool hasOption(const String& options, const wchar_t* name) {
-    for (const auto& [known, value] : pairsOf(options, L";"))
-        if (known.CompareNoCase(name) == 0) return true;
+    for (const auto& [option, value] : pairsOf(options, L";"))
+        if (option.CompareNoCase(name) == 0) return true;
     return false;
 }
 
@@ -59,12 +59,12 @@ void AddOption(String& options, const wchar_t* name, const wchar_t* value) { Add
 
 void RemoveOption(String& options, const wchar_t* name) {
     if (options.IsEmpty() || !name || !*name) return;
-    const String removed = String(name).Left(String(name).Find(L'=') < 0 ? INT32_MAX : String(name).Find(L'='));
+    const String removedName = String(name).Left(String(name).Find(L'=') < 0 ? INT32_MAX : String(name).Find(L'='));
     String lead, rest(L"");
     for (const String& item : DelimitedList(options, L";", true)) {
         const int32_t equals = item.Find(L'=');
         if (equals < 0) lead = item;  // a word without "=" stays in front, followed by "="
-        else if (const String known = item.Left(equals); known.CompareNoCase(removed) != 0 && !hasOption(rest, known))
+        else if (const String itemName = item.Left(equals); itemName.CompareNoCase(removedName) != 0 && !hasOption(rest, itemName))
             rest = rest.IsEmpty() ? item : rest + L";" + item;
     }
     options = lead.IsEmpty() ? rest : lead + L"=" + rest;
@@ -72,8 +72,8 @@ void RemoveOption(String& options, const wchar_t* name) {
 
 String GetOption(const wchar_t* options, const wchar_t* name) {
     if (!options || !name) return String(L"");
-    for (const auto& [known, value] : pairsOf(options, L",;"))
-        if (known.CompareNoCase(name) == 0) return value;
+    for (const auto& [option, value] : pairsOf(options, L",;"))
+        if (option.CompareNoCase(name) == 0) return value;
     return String(L"");
 }
 
@@ -102,9 +102,9 @@ HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRaste
     if (width > 512 && height > 512 && !hasPyramids(source))
         return ChainError(E_FAIL, IRasterDataset::iid, L"", L"The file is greater than 512xH or Wx512, but has no overviews.", nullptr);
 
-    ComPtr<IRasterStorageDef> ownDefinition;  // the copy uses the source's overviews; the caller's definition must not change
-    RETURN_IF_FAILED(CloneAs(definition, &ownDefinition));
-    if (ownDefinition) RETURN_IF_FAILED(ownDefinition->put_PyramidLevel(0));
+    ComPtr<IRasterStorageDef> copyDefinition;  // the copy uses the source's overviews; the caller's definition must not change
+    RETURN_IF_FAILED(CloneAs(definition, &copyDefinition));
+    if (copyDefinition) RETURN_IF_FAILED(copyDefinition->put_PyramidLevel(0));
     const auto formats = createObject<IRasterFormatFactory>(CLSID_RasterFormatFactory);
     if (!formats) return E_FAIL;
     ComPtr<IRasterFormatWriter> writer;
@@ -112,10 +112,10 @@ HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRaste
     RETURN_IF_FAILED(formats->GetWriter(L"COG"_bstr, &writer));
     {
         const CogSettings settings;
-        RETURN_IF_FAILED(writer->Copy(source, BString(output), workspace, ownDefinition.get(), &copy));
+        RETURN_IF_FAILED(writer->Copy(source, BString(output), workspace, copyDefinition.get(), &copy));
     }
     ComPtr<ITable> table;
-    if (const auto attributed = query<IRaster2>(raster)) attributed->get_AttributeTable(&table);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_AttributeTable(&table);
     CopyVAT(table.get(), raster.get(), copy.get());
     return copy.copyTo(result);
 }
@@ -146,9 +146,9 @@ HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, in
 }
 
 HRESULT EstimateBundleCount(IRasterStorageDef* definition, int32_t width, int32_t height, int32_t& count) {
-    int32_t tile = 0;
-    if (!definition || FAILED(definition->get_TileWidth(&tile)) || tile < 1) return E_INVALIDARG;
-    const int64_t bundles = (int64_t(width - 1) / tile / 8 + 1) * (int64_t(height - 1) / tile / 8 + 1);
+    int32_t tileWidth = 0;
+    if (!definition || FAILED(definition->get_TileWidth(&tileWidth)) || tileWidth < 1) return E_INVALIDARG;
+    const int64_t bundles = (int64_t(width - 1) / tileWidth / 8 + 1) * (int64_t(height - 1) / tileWidth / 8 + 1);
     count = int32_t(std::min<int64_t>(bundles, INT32_MAX));
     return S_OK;
 }

@@ -66,7 +66,7 @@ void RasterFolder::addEntry(const wchar_t* name, bool isFolder) {
 }
 
 bool RasterFolder::isRaster() const {
-    const auto has = [this](uint32_t all) { return (found & all) == all; };
+    const auto has = [this](uint32_t mask) { return (found & mask) == mask; };
     return has(whole) || (has(layers) ? has(confJson) || has(confCdi | confXml) : has(rootJson | itemInfo));
 }
 
@@ -104,10 +104,10 @@ bool dataTypeIs(IUnknown* object, const wchar_t* type) {
            && value.Text().CompareNoCase(type) == 0;
 }
 
-bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> endings) {  // after at least one more character
+bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> suffixes) {  // after at least one more character
     const size_t length = std::wcslen(path);
-    for (const wchar_t* ending : endings)
-        if (const size_t size = std::wcslen(ending); length > size && CompareNoCase(path + length - size, ending) == 0) return true;
+    for (const wchar_t* suffix : suffixes)
+        if (const size_t size = std::wcslen(suffix); length > size && CompareNoCase(path + length - size, suffix) == 0) return true;
     return false;
 }
 
@@ -241,8 +241,8 @@ String GetInternalSensorProductExtensions() { return L"sup|rpdef"; }
 bool IsInternalSensorProductExtension(const wchar_t* path) {
     const String extension = FileSystemPath(path).GetExtension(false);
     if (extension.IsEmpty()) return false;
-    for (const String& known : DelimitedList(GetInternalSensorProductExtensions(), L"|", true))
-        if (known.CompareNoCase(extension) == 0) return true;
+    for (const String& productExtension : DelimitedList(GetInternalSensorProductExtensions(), L"|", true))
+        if (productExtension.CompareNoCase(extension) == 0) return true;
     return false;
 }
 

@@ -43,32 +43,32 @@ HRESULT readLocalText(const wchar_t* path, uint32_t size, int32_t unit, std::str
     if (!file.Open(1, 1, 0, 0, 0)) return E_FAIL;
     const int64_t length = file.GetLength64();
     if (length <= 0) return E_FAIL;
-    const int64_t most = size ? (int64_t(size) - 1) * unit : length;
-    if (length > INT32_MAX || most < 0) return E_FAIL;
-    bytes.resize(size_t(std::min(length, most)));
+    const int64_t limit = size ? (int64_t(size) - 1) * unit : length;
+    if (length > INT32_MAX || limit < 0) return E_FAIL;
+    bytes.resize(size_t(std::min(length, limit)));
     return file.Read(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size()) ? S_OK : E_FAIL;
 }
 
 HRESULT readStoredText(const wchar_t* path, uint32_t size, int32_t unit, std::string& bytes) {
     ComPtr<IRasterCloudStorage> storage;
     BString object;
-    const HRESULT opened = RasterUtil::GetCloudStorage(path, &storage, &object);
+    const HRESULT status = RasterUtil::GetCloudStorage(path, &storage, &object);
     if (!storage && isVirtual(path)) {
         storage = createObject<IRasterCloudStorage>(CLSID_RasterCloudStorage);
         object = path;
     }
-    if (!storage) return FAILED(opened) ? opened : E_FAIL;
+    if (!storage) return FAILED(status) ? status : E_FAIL;
     ComPtr<IStream> stream;
     RETURN_IF_FAILED(storage->OpenStream(object, L"r"_bstr, &stream));
-    const int64_t most = ((size ? int64_t(size) : largestText) - 1) * unit;
+    const int64_t limit = ((size ? int64_t(size) : largestText) - 1) * unit;
     constexpr size_t step = 1 << 20;
-    while (int64_t(bytes.size()) < most) {  // allocates as much as there is, not as much as is allowed
-        const size_t before = bytes.size(), wanted = size_t(std::min<int64_t>(step, most - int64_t(before)));
-        bytes.resize(before + wanted);
+    while (int64_t(bytes.size()) < limit) {  // allocates as much as there is, not as much as is allowed
+        const size_t oldSize = bytes.size(), blockSize = size_t(std::min<int64_t>(step, limit - int64_t(oldSize)));
+        bytes.resize(oldSize + blockSize);
         uint32_t read = 0;
-        RETURN_IF_FAILED(HxStreamRead(stream.get(), bytes.data() + before, uint32_t(wanted), &read));
-        bytes.resize(before + read);
-        if (read < wanted) break;
+        RETURN_IF_FAILED(HxStreamRead(stream.get(), bytes.data() + oldSize, uint32_t(blockSize), &read));
+        bytes.resize(oldSize + read);
+        if (read < blockSize) break;
     }
     return S_OK;
 }
@@ -131,9 +131,9 @@ bool FileAdapter::Open(int32_t read, int32_t share, int32_t update, int32_t appe
     handle.reset();
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (!storage || (read && (storage->FileExists(objectPath, &exists) != S_OK || exists != VARIANT_TRUE))) return false;
-    ComPtr<ICloudFile> opened;
-    storage->OpenFile(objectPath, read ? L"rb"_bstr : L"wb"_bstr, &opened);
-    handle = opened;
+    ComPtr<ICloudFile> cloudFile;
+    storage->OpenFile(objectPath, read ? L"rb"_bstr : L"wb"_bstr, &cloudFile);
+    handle = cloudFile;
     if (handle && wantsDelete) deleteOnClose = true;
     return bool(handle);
 }

@@ -16,7 +16,7 @@ inline namespace tessarin {
 
 namespace {
 
-const std::locale& allLetters() {
+const std::locale& unicodeLocale() {
     static const std::locale& letters = *new std::locale([] {
         try { return std::locale("C.UTF-8"); }
         catch (const std::runtime_error&) { return std::locale::classic(); }
@@ -28,7 +28,7 @@ std::shared_ptr<const void> compile(const std::wstring& pattern) {
     try {
         constexpr auto options = boost::regex::perl | boost::regex::icase | boost::regex::no_mod_m | boost::regex::no_escape_in_lists;
         const auto expression = std::make_shared<boost::wregex>();
-        expression->imbue(allLetters());
+        expression->imbue(unicodeLocale());
         expression->assign(pattern, options);
         return expression;
     } catch (const boost::regex_error&) {
@@ -70,7 +70,7 @@ struct PathHash {
 };
 struct SamePath { bool operator()(const String& a, const String& b) const { return a == b; } };
 
-struct Found {
+struct Description {
     bool isFolder = false;
     double time = -1;
 };
@@ -128,14 +128,14 @@ struct FolderIterator::State {
     std::condition_variable changed;
     std::deque<String> pending;
     std::vector<String> ready;
-    std::unordered_map<String, Found, PathHash, SamePath> found;
+    std::unordered_map<String, Description, PathHash, SamePath> found;
     bool isRunning = false, isDone = true;
     std::thread reader;
 
-    std::vector<String> taken;  // taken from `ready` by the caller, and returned without the lock
-    size_t nextTaken = 0;
+    std::vector<String> callerPaths;  // taken from `ready` by the caller, and returned without the lock
+    size_t nextIndex = 0;
 
-    ComPtr<IStringArray> sorted;  // the folder that is being returned, and the position in it
+    ComPtr<IStringArray> sortedPaths;  // the folder that is being returned, and the position in it
     int32_t sortedCount = 0, sortedNext = 0;
 
     static constexpr size_t maxAhead = 10000;
@@ -149,17 +149,17 @@ struct FolderIterator::State {
         return {std::move(path), isFolder && !isRaster, isRaster || !rastersOnly};
     }
 
-    Found describe(const Entry& entry) const {
-        Found description{entry.isFolder, -1};
+    Description describe(const Entry& entry) const {
+        Description description{entry.isFolder, -1};
         if (timeStamps && FAILED(::GetTimeStamp(entry.path, VARIANT_TRUE, &description.time))) description.time = -1;
         return description;
     }
 
     // Entries to be returned. They are passed on in growing batches: the first at once, later ones with few locks.
     struct Batch {
-        std::vector<std::pair<Entry, Found>> entries;
+        std::vector<std::pair<Entry, Description>> entries;
         size_t size = 1;
-        void add(Entry entry, const Found& description) { entries.emplace_back(std::move(entry), description); }
+        void add(Entry entry, const Description& description) { entries.emplace_back(std::move(entry), description); }
         bool isFull() const { return entries.size() >= size; }
     };
 
@@ -180,34 +180,34 @@ struct FolderIterator::State {
 
     void readAhead() {
         Batch batch;
-        const auto take = [&](Entry entry) {
-            const Found description = entry.isReported ? describe(entry) : Found();
+        const auto addEntry = [&](Entry entry) {
+            const Description description = entry.isReported ? describe(entry) : Description();
             batch.add(std::move(entry), description);
             return !batch.isFull() || deliver(batch);
         };
         for (;;) {
-            String place;
+            String currentPath;
             {
                 const std::lock_guard guard(lock);
                 if (!isRunning || pending.empty()) break;
-                place = pending.front().Trim();
+                currentPath = pending.front().Trim();
                 pending.pop_front();
             }
-            const bool isFolder = FileSystemPath(place).IsDirectory();
-            RasterFolder kind(place);
+            const bool isFolder = FileSystemPath(currentPath).IsDirectory();
+            RasterFolder kind(currentPath);
             std::deque<ListedPath> entries;
-            if (isFolder) entries = listFolder(place, kind);
-            if (!isFolder || (rastersOnly && isRasterFolder(place, kind))) {
-                const Entry entry = isFolder ? Entry{place, false, true} : makeEntry(place, false);
-                if (!take(entry) || !deliver(batch)) break;
+            if (isFolder) entries = listFolder(currentPath, kind);
+            if (!isFolder || (rastersOnly && isRasterFolder(currentPath, kind))) {
+                const Entry entry = isFolder ? Entry{currentPath, false, true} : makeEntry(currentPath, false);
+                if (!addEntry(entry) || !deliver(batch)) break;
                 continue;
             }
             bool goesOn = true;
             for (auto entry = entries.begin(); goesOn && entry != entries.end(); ++entry) {
-                auto& [path, isBelow, isHidden] = *entry;
+                auto& [path, isSubfolder, isHidden] = *entry;
                 // Whether a folder is a raster is determined when it is listed: every folder is read once.
-                const bool waits = rastersOnly && recursive && isBelow && !isHidden;
-                goesOn = take(waits ? Entry{std::move(path), true, false} : makeEntry(std::move(path), isBelow, isHidden));
+                const bool isDeferred = rastersOnly && recursive && isSubfolder && !isHidden;
+                goesOn = addEntry(isDeferred ? Entry{std::move(path), true, false} : makeEntry(std::move(path), isSubfolder, isHidden));
             }
             if (!goesOn || !deliver(batch)) break;
         }
@@ -226,49 +226,49 @@ struct FolderIterator::State {
     }
 
     HRESULT nextRead(String& path) {
-        if (nextTaken == taken.size()) {
-            taken.clear();
-            nextTaken = 0;
+        if (nextIndex == callerPaths.size()) {
+            callerPaths.clear();
+            nextIndex = 0;
             std::unique_lock guard(lock);
             changed.wait(guard, [this] { return !ready.empty() || isDone; });
-            std::swap(taken, ready);
+            std::swap(callerPaths, ready);
             changed.notify_all();
         }
-        if (taken.empty()) return S_FALSE;
-        path = std::move(taken[nextTaken++]);
+        if (callerPaths.empty()) return S_FALSE;
+        path = std::move(callerPaths[nextIndex++]);
         return S_OK;
     }
 
     HRESULT nextSorted(String& path) {
         while (sortedNext >= sortedCount) {
             if (pending.empty()) {
-                sorted.reset();
+                sortedPaths.reset();
                 return S_FALSE;
             }
-            const String place = pending.front().Trim();
+            const String currentPath = pending.front().Trim();
             pending.pop_front();
-            sorted = createObject<IStringArray>(CLSID_StringArray);
+            sortedPaths = createObject<IStringArray>(CLSID_StringArray);
             sortedCount = sortedNext = 0;
-            if (!sorted) return E_FAIL;
-            if (FileSystemPath(place).IsDirectory()) {
+            if (!sortedPaths) return E_FAIL;
+            if (FileSystemPath(currentPath).IsDirectory()) {
                 DirectoryCursor cursor;
-                cursor.Open(place);
+                cursor.Open(currentPath);
                 while (cursor.Next())
-                    if (!cursor.IsDots()) RETURN_IF_FAILED(sorted->Add(BString(cursor.GetPathName())));
-            } else RETURN_IF_FAILED(sorted->Add(BString(place)));
-            if (FAILED(sorted->get_Count(&sortedCount)) || sortedCount == 0) continue;
-            RETURN_IF_FAILED(sort->Sort(sorted.get()));
-            RETURN_IF_FAILED(sorted->get_Count(&sortedCount));
+                    if (!cursor.IsDots()) RETURN_IF_FAILED(sortedPaths->Add(BString(cursor.GetPathName())));
+            } else RETURN_IF_FAILED(sortedPaths->Add(BString(currentPath)));
+            if (FAILED(sortedPaths->get_Count(&sortedCount)) || sortedCount == 0) continue;
+            RETURN_IF_FAILED(sort->Sort(sortedPaths.get()));
+            RETURN_IF_FAILED(sortedPaths->get_Count(&sortedCount));
             for (int32_t i = 0; i < sortedCount; ++i) {
                 BString text;
-                RETURN_IF_FAILED(sorted->get_Element(i, &text));
+                RETURN_IF_FAILED(sortedPaths->get_Element(i, &text));
                 const Entry entry = makeEntry(String(text), FileSystemPath(static_cast<const wchar_t*>(text)).IsDirectory());
                 if (entry.isFolder && recursive) pending.push_back(entry.path);
                 if (entry.isReported) found[entry.path] = describe(entry);
             }
         }
         BString text;
-        RETURN_IF_FAILED(sorted->get_Element(sortedNext++, &text));
+        RETURN_IF_FAILED(sortedPaths->get_Element(sortedNext++, &text));
         path = String(text);
         return S_OK;
     }
@@ -282,7 +282,7 @@ HRESULT FolderIterator::TerminatePrefetchThread() {
     return S_OK;
 }
 
-HRESULT FolderIterator::Reset(IStringArray* places, IFolderSort* sort, bool recursive, bool timeStamps, bool rastersOnly) {
+HRESULT FolderIterator::Reset(IStringArray* paths, IFolderSort* sort, bool recursive, bool timeStamps, bool rastersOnly) {
     TerminatePrefetchThread();
     state = std::make_unique<State>();
     state->sort = sort;
@@ -290,11 +290,11 @@ HRESULT FolderIterator::Reset(IStringArray* places, IFolderSort* sort, bool recu
     state->timeStamps = timeStamps;
     state->rastersOnly = rastersOnly;
     int32_t count = 0;
-    if (!places || FAILED(places->get_Count(&count)) || count == 0) return E_INVALIDARG;
+    if (!paths || FAILED(paths->get_Count(&count)) || count == 0) return E_INVALIDARG;
     for (int32_t i = 0; i < count; ++i) {
-        BString place;
-        RETURN_IF_FAILED(places->get_Element(i, &place));
-        state->pending.push_back(String(place));
+        BString path;
+        RETURN_IF_FAILED(paths->get_Element(i, &path));
+        state->pending.push_back(String(path));
     }
     if (sort) return S_OK;
     state->isRunning = true;
@@ -332,8 +332,8 @@ bool MatchFileNoCase(const wchar_t* name, const wchar_t* pattern) {
     text.TrimLeft(L" ");
     if (text.IsEmpty()) return true;
     if (!name) return false;
-    const bool wantsSomething = text[0] == L'*';  // "*.tif" does not match ".tif"
-    return matches(compile((wantsSomething ? L".+" : L"") + fromWildcards(wantsSomething ? text.Mid(1) : text)), name);
+    const bool startsWithStar = text[0] == L'*';  // "*.tif" does not match ".tif"
+    return matches(compile((startsWithStar ? L".+" : L"") + fromWildcards(startsWithStar ? text.Mid(1) : text)), name);
 }
 
 }

@@ -26,7 +26,7 @@ public:
     FolderIterator& operator=(const FolderIterator&) = delete;
 
     // places: folders and single files. With `sort`, all entries of a folder are returned, in sorted order, even with rastersOnly.
-    HRESULT Reset(IStringArray* places, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false,
+    HRESULT Reset(IStringArray* paths, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false,
                   bool rastersOnly = true);
     HRESULT Next(String& path);  // S_FALSE at the end
     bool IsFolder(const String& path);

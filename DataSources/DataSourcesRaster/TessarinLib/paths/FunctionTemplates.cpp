@@ -38,8 +38,8 @@ HRESULT fromJson(IJSONObject* json, ComPtr<IRasterFunction>& function) {
     ComPtr<IUnknown> mapper;
     converter->put_TemplateMode(VARIANT_TRUE);
     converter->get_FunctionTemplateMapper(&mapper);
-    const HRESULT read = functionTemplate->FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
-    if (read != S_OK) return FAILED(read) ? read : E_FAIL;
+    const HRESULT status = functionTemplate->FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
+    if (status != S_OK) return FAILED(status) ? status : E_FAIL;
     function = query<IRasterFunction>(functionTemplate);
     return S_OK;
 }
@@ -75,7 +75,7 @@ void readJsonText(const String& text, ComPtr<IRasterFunction>& function) {
     VARIANT_BOOL found = VARIANT_FALSE;
     if (FAILED(json->GetString(L"name"_bstr, &name, &found)) || !found || CompareNoCase(name, L"None") != 0) return;
     function = createObject<IRasterFunction>(CLSID_IdentityFunction);
-    if (const auto own = query<IJSONRasterSerialize>(function)) own->DeserializeJSONObject(nullptr, query<IJSONObjectEx>(json).get());
+    if (const auto reader = query<IJSONRasterSerialize>(function)) reader->DeserializeJSONObject(nullptr, query<IJSONObjectEx>(json).get());
 }
 
 void createByName(const String& name, ComPtr<IRasterFunction>& function, ComPtr<IRasterFunctionArguments>& arguments) {
@@ -91,12 +91,12 @@ void createByName(const String& name, ComPtr<IRasterFunction>& function, ComPtr<
     const wchar_t first[]{name[0] >= L'a' && name[0] <= L'z' ? wchar_t(name[0] - L'a' + L'A') : name[0], 0};
     const String type = first + name.Mid(1) + L"Function", argumentsType = type + L"Arguments";
     const auto types = createObject<IXMLTypeMapper>(CLSID_XMLTypeMapper);
-    ComPtr<IUnknown> object, own;
+    ComPtr<IUnknown> object, argumentsObject;
     if (!types || FAILED(types->CreateObject(BString(type), c_bstr_xml_ns_norv, &object))) return;
     function = query<IRasterFunction>(object);
     if (!function) return;
-    types->CreateObject(BString(argumentsType), c_bstr_xml_ns_norv, &own);
-    arguments = query<IRasterFunctionArguments>(own);
+    types->CreateObject(BString(argumentsType), c_bstr_xml_ns_norv, &argumentsObject);
+    arguments = query<IRasterFunctionArguments>(argumentsObject);
     if (arguments) return;
     arguments = newArguments();
     if (arguments) arguments->PutValue(L"Type"_bstr, Variant(static_cast<const wchar_t*>(argumentsType)));
@@ -114,18 +114,18 @@ HRESULT convertProperties(IPropertySet* properties, int16_t forXml, IUnknown** c
 }
 
 HRESULT convertArray(IArray* array, int16_t forXml, IUnknown** converted) {
-    const auto plain = createObject<IArray>(CLSID_ObjectArray);
+    const auto elements = createObject<IArray>(CLSID_ObjectArray);
     const auto result = createObject<IPersistableArray>(CLSID_PersistableArray);
     int32_t count = 0;
-    if (!plain || !result) return E_FAIL;
+    if (!elements || !result) return E_FAIL;
     RETURN_IF_FAILED(array->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IUnknown> element, own;
+        ComPtr<IUnknown> element, convertedElement;
         array->get_Element(i, &element);
-        ConvertFunctionArgument(element.get(), forXml, &own);
-        RETURN_IF_FAILED(plain->Add(own.get()));
+        ConvertFunctionArgument(element.get(), forXml, &convertedElement);
+        RETURN_IF_FAILED(elements->Add(convertedElement.get()));
     }
-    RETURN_IF_FAILED(result->Fill(plain.get()));
+    RETURN_IF_FAILED(result->Fill(elements.get()));
     return query<IUnknown>(result).copyTo(converted);
 }
 
@@ -136,9 +136,9 @@ HRESULT writeJson(IRasterFunction* function, IStream* stream) {
     ComPtr<IJSONObject> json;
     if (!converter || !functionTemplate || !writer) return E_FAIL;
     converter->put_TemplateMode(VARIANT_TRUE);
-    const HRESULT made = functionTemplate->ToJSON(&json);
+    const HRESULT status = functionTemplate->ToJSON(&json);
     converter->put_TemplateMode(VARIANT_FALSE);
-    RETURN_IF_FAILED(made);
+    RETURN_IF_FAILED(status);
     RETURN_IF_FAILED(writer->put_Stream(stream));
     RETURN_IF_FAILED(writer->put_Indented(VARIANT_TRUE));
     return json->Write(writer.get());
@@ -217,9 +217,9 @@ HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** conv
     }
     if (!forXml) {
         if (const auto holder = query<IXMLHolder>(object)) {
-            ComPtr<IUnknown> held;
-            holder->get_Object(&held);
-            return held ? held.copyTo(converted) : E_FAIL;
+            ComPtr<IUnknown> content;
+            holder->get_Object(&content);
+            return content ? content.copyTo(converted) : E_FAIL;
         }
         return object.copyTo(converted);
     }
@@ -232,29 +232,29 @@ namespace RasterUtil {
 
 HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRasterFunctionArguments** arguments) {
     if (!function || !arguments) return E_POINTER;
-    ComPtr<IRasterFunction> found;
-    ComPtr<IRasterFunctionArguments> own;
+    ComPtr<IRasterFunction> func;
+    ComPtr<IRasterFunctionArguments> args;
     if (FileSystemPath(text).IsFile()) {  // a folder may have the name of a function
-        if (const HRESULT hr = loadFile(text, found); FAILED(hr))
+        if (const HRESULT hr = loadFile(text, func); FAILED(hr))
             return ChainError(hr, IRasterFunction::iid, L"LoadRasterFunction", L"The file does not contain a function template", text);
-        own = newArguments();
+        args = newArguments();
     } else {
         const String trimmed = String(text).Trim();
-        if (trimmed[0] == L'{') readJsonText(trimmed, found);
-        if (trimmed[0] == L'<' && !found) {
+        if (trimmed[0] == L'{') readJsonText(trimmed, func);
+        if (trimmed[0] == L'<' && !func) {
             const auto file = createObject<IRasterFunctionTemplateFile>(CLSID_RasterFunctionTemplate);
-            if (file && SUCCEEDED(file->LoadXML(BString(trimmed)))) found = query<IRasterFunction>(file);
+            if (file && SUCCEEDED(file->LoadXML(BString(trimmed)))) func = query<IRasterFunction>(file);
         }
-        if (found) own = newArguments();
+        if (func) args = newArguments();
         else if (!trimmed.IsEmpty() && trimmed.Find(L'.') < 0 && trimmed.Find(L'/') < 0 && trimmed.Find(L'\\') < 0)
-            createByName(trimmed, found, own);
-        if (!found && (trimmed[0] == L'{' || trimmed[0] == L'<'))
+            createByName(trimmed, func, args);
+        if (!func && (trimmed[0] == L'{' || trimmed[0] == L'<'))
             return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"The text does not contain a function template",
                               nullptr);
     }
-    if (!found || !own) return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"There is no such function template", text);
-    found.copyTo(function);
-    return own.copyTo(arguments);
+    if (!func || !args) return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"There is no such function template", text);
+    func.copyTo(function);
+    return args.copyTo(arguments);
 }
 
 HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, const wchar_t* path) {
@@ -276,10 +276,10 @@ HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, con
 HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh) {
     RETURN_IF_FAILED(answer(nullptr, functions));
     const Variant key(L"SystemFunctionTemplates");
-    const auto known = createObject<IRasterObjectCache>(CLSID_RasterObjectCache);
-    ComPtr<IUnknown> kept;
-    if (!refresh && known && known->Get(key, &kept) == S_OK)
-        if (const auto array = query<IArray>(kept)) return array.copyTo(functions);
+    const auto cache = createObject<IRasterObjectCache>(CLSID_RasterObjectCache);
+    ComPtr<IUnknown> cachedObject;
+    if (!refresh && cache && cache->Get(key, &cachedObject) == S_OK)
+        if (const auto array = query<IArray>(cachedObject)) return array.copyTo(functions);
     const auto result = createObject<IArray>(CLSID_PersistableArray);
     const auto finder = createObject<IFileFinder>(CLSID_FileFinder);
     if (!result) return S_OK;
@@ -292,7 +292,7 @@ HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh) {
             if (file && SUCCEEDED(file->LoadXMLFile(path.bstrVal))) result->Add(file.get());
         }
     }
-    if (known) known->Add(key, result.get());
+    if (cache) cache->Add(key, result.get());
     return result.copyTo(functions);
 }
 

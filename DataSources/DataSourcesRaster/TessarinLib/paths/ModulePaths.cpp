@@ -26,9 +26,9 @@ bool isInside(const String& folder, const String& path) {
 }
 
 String relativeIn(const String& folder, const wchar_t* path) {  // empty if it is in another folder
-    String plain;
-    if (folder.IsEmpty() || !PathCanonicalizeW(plain, path) || !PathIsPrefixW(folder, plain)) return String();
-    const String relative = RasterUtil::GetRelativePath(plain, folder);
+    String canonicalPath;
+    if (folder.IsEmpty() || !PathCanonicalizeW(canonicalPath, path) || !PathIsPrefixW(folder, canonicalPath)) return String();
+    const String relative = RasterUtil::GetRelativePath(canonicalPath, folder);
     return !relative.IsEmpty() && PathIsRelativeW(relative) ? relative : String();
 }
 
@@ -74,10 +74,10 @@ HRESULT GetAbsoluteModulePath(IPythonAdapterFunctionArguments* arguments, BSTR* 
     BString module;
     arguments->get_ModulePath(&module);
     if (module.IsEmpty()) return noModule(path);
-    Variant blocks;
+    Variant argument;
     const auto values = query<IRasterFunctionArguments>(arguments);
-    const bool isChecked = values && values->GetValue(L"BlockUntrustedModules"_bstr, &blocks) == S_OK && !blocks.IsEmpty()
-                           && SUCCEEDED(ChangeVariantType(&blocks, &blocks, 0, VT_BOOL)) && blocks.boolVal;
+    const bool isChecked = values && values->GetValue(L"BlockUntrustedModules"_bstr, &argument) == S_OK && !argument.IsEmpty()
+                           && SUCCEEDED(ChangeVariantType(&argument, &argument, 0, VT_BOOL)) && argument.boolVal;
     return resolve(String(module), baseOf(arguments), isChecked, path);
 }
 
@@ -95,8 +95,8 @@ HRESULT GetPRTRelativeModulePath(const wchar_t* module, BSTR* path) {
     return S_OK;
 }
 
-HRESULT GetPRTAbsoluteModulePath(const wchar_t* stored, BSTR* path) {
-    const String text(stored);
+HRESULT GetPRTAbsoluteModulePath(const wchar_t* module, BSTR* path) {
+    const String text(module);
     if (!text.BeginsWithNoCase(typesMark)) return S_FALSE;
     if (!path) return E_POINTER;
     *path = GetAbsolutePath(withoutMark(text, typesMark), GetRasterTypesHome()).ToBSTR();

@@ -16,7 +16,7 @@ TESSARIN_API HRESULT GetAbsoluteModulePath(const wchar_t* module, bool trusted, 
 // "[types]a.py" for a module in the folder of raster types. S_FALSE, with `path` unchanged, for others.
 TESSARIN_API HRESULT GetPRTRelativeModulePath(const wchar_t* module, BSTR* path);
 // The full path of a module that begins with "[types]". S_FALSE, with `path` unchanged, for others.
-TESSARIN_API HRESULT GetPRTAbsoluteModulePath(const wchar_t* stored, BSTR* path);
+TESSARIN_API HRESULT GetPRTAbsoluteModulePath(const wchar_t* module, BSTR* path);
 
 }
 

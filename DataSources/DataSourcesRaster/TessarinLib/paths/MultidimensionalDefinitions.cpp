@@ -43,10 +43,10 @@ template <class Visit> void eachItem(IMultidimensionalDefinition* definition, Vi
 
 ComPtr<IDimensionalDefinition> copyOf(IDimensionalDefinition* item) {
     ComPtr<IDimensionalDefinition> copy;
-    ComPtr<IUnknown> deep;
+    ComPtr<IUnknown> clone;
     if (SUCCEEDED(CloneAs(item, &copy)) && copy) return copy;
-    CloneObject(item, &deep);
-    return query<IDimensionalDefinition>(deep);
+    CloneObject(item, &clone);
+    return query<IDimensionalDefinition>(clone);
 }
 
 bool firstSlice(IMultidimensionalInfo* info, BSTR dimension, double& lower, double& upper) {
@@ -64,8 +64,8 @@ bool firstSlice(IMultidimensionalInfo* info, BSTR dimension, double& lower, doub
     return true;
 }
 
-void put(IDimensionalDefinition* item, double value, HRESULT (IDimensionalDefinition::*get)(IDoubleArray**),
-         HRESULT (IDimensionalDefinition::*set)(IDoubleArray*)) {
+void setValue(IDimensionalDefinition* item, double value, HRESULT (IDimensionalDefinition::*get)(IDoubleArray**),
+              HRESULT (IDimensionalDefinition::*set)(IDoubleArray*)) {
     ComPtr<IDoubleArray> list;
     (item->*get)(&list);
     if (!list) list = createObject<IDoubleArray>(CLSID_DoubleArray);
@@ -84,9 +84,9 @@ HRESULT StringToDimensionValue(const wchar_t* dimension, const wchar_t* text, do
 bool InDimensionRange(const wchar_t* dimension, double lower, double upper, double rangeLower, double rangeUpper, bool overlap) {
     double tolerance = std::abs(rangeLower + rangeUpper) * DBL_EPSILON;
     if (isTime(dimension)) {
-        const bool isRecurring = RECURRING(lower), wantsRecurring = RECURRING(rangeLower);
-        if (isRecurring && wantsRecurring) return lower == rangeLower && upper == rangeUpper;
-        if (wantsRecurring) {
+        const bool isRecurring = RECURRING(lower), isRangeRecurring = RECURRING(rangeLower);
+        if (isRecurring && isRangeRecurring) return lower == rangeLower && upper == rangeUpper;
+        if (isRangeRecurring) {
             if (RECURRING(lower, upper)) return lower <= rangeUpper && rangeUpper <= upper;  // days of any year
             return InTimeRange(norvTimeUnits(DecodeRecurringTime(rangeLower)), (lower + upper) / 2, saturated<int32_t>(rangeUpper));
         }
@@ -126,14 +126,14 @@ HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, cons
                                    IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining) {
     if (!definition || !dimension || !*dimension) return E_INVALIDARG;
     if (!selected || !remaining) return E_POINTER;
-    const auto chosen = newDefinition(), rest = newDefinition();
-    if (!chosen || !rest) return E_FAIL;
+    const auto selection = newDefinition(), rest = newDefinition();
+    if (!selection || !rest) return E_FAIL;
     eachItem(definition, [&](IDimensionalDefinition* item) {
         BString name, variable;
         item->get_DimensionName(&name);
         item->get_VariableName(&variable);
         if (name.IsEmpty() || CompareNoCase(name, dimension) != 0) rest->Add(item);
-        else if (variable.IsEmpty() || variable == L"*"_bstr) chosen->Add(item);
+        else if (variable.IsEmpty() || variable == L"*"_bstr) selection->Add(item);
         else {  // the selection of the variable belongs to the rest
             if (const auto onlyVariable = createObject<IDimensionalDefinition>(CLSID_DimensionalDefinition)) {
                 onlyVariable->put_VariableName(variable);
@@ -141,11 +141,11 @@ HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, cons
             }
             const auto copy = copyOf(item);
             if (copy) copy->put_VariableName(L""_bstr);
-            chosen->Add(copy ? copy.get() : item);
+            selection->Add(copy ? copy.get() : item);
         }
         return false;
     });
-    chosen.copyTo(selected);
+    selection.copyTo(selected);
     return rest.copyTo(remaining);
 }
 
@@ -161,11 +161,11 @@ HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t*
         item->get_MinimumValues(&values);
         item->get_MaximumValues(&uppers);
         if (values.get() == uppers.get()) item->put_MaximumValues(nullptr);  // one list served as both
-        put(item, lower, &IDimensionalDefinition::get_MinimumValues, &IDimensionalDefinition::put_MinimumValues);
-        put(item, upper, &IDimensionalDefinition::get_MaximumValues, &IDimensionalDefinition::put_MaximumValues);
-        ComPtr<IPropertySet> shared, properties;
-        item->get_Properties(&shared);
-        CloneAs(shared.get(), &properties);
+        setValue(item, lower, &IDimensionalDefinition::get_MinimumValues, &IDimensionalDefinition::put_MinimumValues);
+        setValue(item, upper, &IDimensionalDefinition::get_MaximumValues, &IDimensionalDefinition::put_MaximumValues);
+        ComPtr<IPropertySet> sharedProperties, properties;
+        item->get_Properties(&sharedProperties);
+        CloneAs(sharedProperties.get(), &properties);
         if (properties) {
             properties->RemoveProperty(L"IsSlice"_bstr);
             item->put_Properties(properties.get());
@@ -185,10 +185,10 @@ HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensiona
     eachItem(first, [&](IDimensionalDefinition* a) {
         const auto range = query<IDimensionalIntersection>(a);
         eachItem(second, [&](IDimensionalDefinition* b) {
-            ComPtr<IDimensionalDefinition> shared;
-            const HRESULT met = range ? range->Intersect(b, &shared) : E_FAIL;
-            if (met == RASTER_E_DIMENSIONS) common->Add(a);
-            else if (SUCCEEDED(met) && shared) common->Add(shared.get());
+            ComPtr<IDimensionalDefinition> intersection;
+            const HRESULT status = range ? range->Intersect(b, &intersection) : E_FAIL;
+            if (status == RASTER_E_DIMENSIONS) common->Add(a);
+            else if (SUCCEEDED(status) && intersection) common->Add(intersection.get());
             return false;
         });
         return false;

@@ -27,11 +27,11 @@ HRESULT addField(IFieldsEdit* fields, const wchar_t* name, norvFieldType type) {
 }
 
 bool numberAt(IRowBuffer* row, int32_t index, double& value) {
-    Variant found;
-    if (index < 0 || FAILED(row->get_Value(index, &found)) || found.IsEmpty() || found.vt == VT_NULL
-        || FAILED(ChangeVariantType(&found, &found, 0, VT_R8)))
+    Variant fieldValue;
+    if (index < 0 || FAILED(row->get_Value(index, &fieldValue)) || fieldValue.IsEmpty() || fieldValue.vt == VT_NULL
+        || FAILED(ChangeVariantType(&fieldValue, &fieldValue, 0, VT_R8)))
         return false;
-    value = found.dblVal;
+    value = fieldValue.dblVal;
     return true;
 }
 
@@ -127,8 +127,8 @@ HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableFi
     ComPtr<IPropertySet> description, properties;
     if (FAILED(info->GetVariableInfo(variable, &description)) || !description) RETURN_IF_FAILED(info->AddVariable(variable, nullptr));
     if (info->GetDimensionInfo(dimensionName, variable, &properties) != S_OK)
-        if (const HRESULT added = addDimension(row, dimension, variable, minimumIndex, maximumIndex >= 0, info); added != S_OK)
-            return added;
+        if (const HRESULT status = addDimension(row, dimension, variable, minimumIndex, maximumIndex >= 0, info); status != S_OK)
+            return status;
     double lower = 0, upper = 0;
     if (!numberAt(row, minimumIndex, lower)) return S_OK;
     upper = lower;
@@ -146,14 +146,14 @@ HRESULT AddFields(IMultidimensionalInfo* info, IFields* fields) {
     if (FAILED(info->GetDimensionNames(L""_bstr, &names)) || !names || FAILED(names->get_Count(&count)) || count == 0) return S_FALSE;
     for (int32_t i = 0; i < count; ++i) {
         BString name;
-        Variant stored;
+        Variant storedType;
         ComPtr<IPropertySet> properties;
         RETURN_IF_FAILED(names->get_Element(i, &name));
         info->GetDimensionInfo(name, L""_bstr, &properties);
         norvFieldType type = CompareNoCase(name, RasterDB::c_name_StdTime) == 0 ? norvFieldDate : norvFieldDouble;
-        if (properties && properties->GetProperty(BString(RasterDB::c_name_MdInfo_Dimension_FieldType), &stored) == S_OK
-            && !stored.IsEmpty() && SUCCEEDED(ChangeVariantType(&stored, &stored, 0, VT_I4)) && stored.lVal >= 0)
-            type = norvFieldType(stored.lVal);
+        if (properties && properties->GetProperty(BString(RasterDB::c_name_MdInfo_Dimension_FieldType), &storedType) == S_OK
+            && !storedType.IsEmpty() && SUCCEEDED(ChangeVariantType(&storedType, &storedType, 0, VT_I4)) && storedType.lVal >= 0)
+            type = norvFieldType(storedType.lVal);
         RETURN_IF_FAILED(addField(edit.get(), name, type));
         if (bool hasRanges = false;
             GetPropertyAsBool(properties.get(), RasterDB::c_name_MdInfo_Dimension_HasRanges, &hasRanges) == S_OK && hasRanges)
@@ -176,9 +176,9 @@ HRESULT CreateRasterQueryParser(IQueryFilter* filter, IRasterQueryParser** parse
 }
 
 bool IsMultidimensionalRaster(IUnknown* object) {
-    VARIANT_BOOL is = VARIANT_FALSE;
+    VARIANT_BOOL isMultidimensional = VARIANT_FALSE;
     const auto dataset = datasetOf(object);
-    return dataset && SUCCEEDED(dataset->get_IsMultidimensional(&is)) && is == VARIANT_TRUE;
+    return dataset && SUCCEEDED(dataset->get_IsMultidimensional(&isMultidimensional)) && isMultidimensional == VARIANT_TRUE;
 }
 
 HRESULT GetMultidimensionalInfo(IUnknown* object, IMultidimensionalInfo** info) {

@@ -25,47 +25,47 @@ IWorkspaceFactory* nitfFactory() {  // exists as long as the process
 }
 
 HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
-    String whole = RasterUtil::GetAbsolutePath(file, nullptr);  // a name without a folder is in the current folder
-    RemoveTrailingSlash(whole);  // which shells add to folders
-    const FileSystemPath path(whole);
+    String fullPath = RasterUtil::GetAbsolutePath(file, nullptr);  // a name without a folder is in the current folder
+    RemoveTrailingSlash(fullPath);  // which shells add to folders
+    const FileSystemPath path(fullPath);
     const String folder = path.GetPath(false);
     // "a.png/b.tif" is not the b.tif beside a.png
     if (!workspaces::findKindOfPath(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(folder, &workspace));
-    const BString inside(name.IsEmpty() ? path.GetFile() : name);
-    if (const auto files = query<IRasterWorkspace>(workspace)) return files->OpenRasterDataset(inside, &dataset);
-    if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace)) return database->OpenRasterDataset(inside, &dataset);
+    const BString datasetName(name.IsEmpty() ? path.GetFile() : name);
+    if (const auto files = query<IRasterWorkspace>(workspace)) return files->OpenRasterDataset(datasetName, &dataset);
+    if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace)) return database->OpenRasterDataset(datasetName, &dataset);
     return E_FAIL;
 }
 
 HRESULT openAddress(const wchar_t* path, ComPtr<IRasterDataset>& dataset) {
     ComPtr<IDataSourceCache> cache;
     if (const auto context = createObject<IDataSourceContext>(CLSID_DataSourceContext)) context->get_Cache(&cache);
-    ComPtr<IUnknown> known;
-    if (cache && cache->Lookup(Variant(path), &known) == S_OK && known) {
-        dataset = query<IRasterDataset>(known);
+    ComPtr<IUnknown> cachedObject;
+    if (cache && cache->Lookup(Variant(path), &cachedObject) == S_OK && cachedObject) {
+        dataset = query<IRasterDataset>(cachedObject);
         return S_OK;
     }
-    const auto opened = createObject<IGdalDataset>(CLSID_GdalRasterDataset);
-    if (!opened) return E_FAIL;
-    RETURN_IF_FAILED(opened->Open(BString(path), 0));
-    dataset = query<IRasterDataset>(opened);
+    const auto gdalDataset = createObject<IGdalDataset>(CLSID_GdalRasterDataset);
+    if (!gdalDataset) return E_FAIL;
+    RETURN_IF_FAILED(gdalDataset->Open(BString(path), 0));
+    dataset = query<IRasterDataset>(gdalDataset);
     return S_OK;
 }
 
 // A shapefile consists of several files. Those that the store lacks must not remain from an older copy.
 HRESULT fetchOtherParts(const wchar_t* path, const wchar_t* copy) {
-    const String own = FileSystemPath(path).GetExtension();
-    for (const wchar_t* known : {L".shp", L".dbf", L".shx", L".prj", L".cpg"}) {
-        String extension(known);
-        if (own.CompareNoCase(extension) == 0) continue;
-        if (own == String(own).MakeUpper()) extension.MakeUpper();  // names in stores are case-sensitive
+    const String pathExtension = FileSystemPath(path).GetExtension();
+    for (const wchar_t* suffix : {L".shp", L".dbf", L".shx", L".prj", L".cpg"}) {
+        String extension(suffix);
+        if (pathExtension.CompareNoCase(extension) == 0) continue;
+        if (pathExtension == String(pathExtension).MakeUpper()) extension.MakeUpper();  // names in stores are case-sensitive
         FileSystemPath part(path), partCopy(copy);
         part.SetExtension(extension);
         partCopy.SetExtension(extension);
-        BString fetched;
-        if (RasterUtil::FileExistsHelper(part)) RETURN_IF_FAILED(RasterUtil::DownloadCloudFileToTemp(part, &fetched));
+        BString localPath;
+        if (RasterUtil::FileExistsHelper(part)) RETURN_IF_FAILED(RasterUtil::DownloadCloudFileToTemp(part, &localPath));
         else DeleteFileW(partCopy);
     }
     return S_OK;
@@ -82,10 +82,10 @@ HRESULT openFileTable(const GUID& factoryClass, const String& folder, const Stri
 
 ComPtr<IUnknown> openByName(const GUID& nameClass, IWorkspaceName* workspace, const String& name) {
     const auto dataset = createObject<IDatasetName>(nameClass);
-    ComPtr<IUnknown> opened;
+    ComPtr<IUnknown> object;
     if (dataset && SUCCEEDED(dataset->putref_WorkspaceName(workspace)) && SUCCEEDED(dataset->put_Name(BString(name))))
-        if (const auto opener = query<IName>(dataset)) opener->Open(&opened);
-    return opened;
+        if (const auto opener = query<IName>(dataset)) opener->Open(&object);
+    return object;
 }
 
 }
@@ -129,17 +129,17 @@ HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
     RETURN_IF_FAILED(answer(nullptr, dataset));
     const bool isPart = IsSubDataset(path);
     const String file = isPart ? ExtractFileName(path) : String(path);
-    ComPtr<IRasterDataset> opened;
+    ComPtr<IRasterDataset> newDataset;
     ComPtr<IWorkspace> workspace;
     if (IsMRFString(path)) {
-        opened = createObject<IRasterDataset>(CLSID_GdalRasterDataset);
-        if (!opened || FAILED(opened->OpenFromFile(BString(path)))) return E_FAIL;
-    } else if (!IsNITFDataset(file, &workspace, &opened)) {
-        opened.reset();
-        RETURN_IF_FAILED(IsDatasetURL(file) ? openAddress(path, opened)
-                                            : openFromWorkspace(file, isPart ? String(path) : String(), opened));
+        newDataset = createObject<IRasterDataset>(CLSID_GdalRasterDataset);
+        if (!newDataset || FAILED(newDataset->OpenFromFile(BString(path)))) return E_FAIL;
+    } else if (!IsNITFDataset(file, &workspace, &newDataset)) {
+        newDataset.reset();
+        RETURN_IF_FAILED(IsDatasetURL(file) ? openAddress(path, newDataset)
+                                            : openFromWorkspace(file, isPart ? String(path) : String(), newDataset));
     }
-    return opened ? opened.copyTo(dataset) : E_FAIL;
+    return newDataset ? newDataset.copyTo(dataset) : E_FAIL;
 }
 
 HRESULT GetDatasetName(norvDatasetType type, const wchar_t* path, IName** name) {
@@ -151,23 +151,23 @@ HRESULT GetDatasetName(norvDatasetType type, const wchar_t* path, IName** name) 
             gdal->SetOption(L"GDAL_NETCDF_OPEN_HTTP_URLS"_bstr, L"YES"_bstr);
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(OpenRasterDataset(path, &dataset));
-    const auto named = query<IDataset>(dataset);
-    return named ? named->get_FullName(name) : E_FAIL;
+    const auto dataset2 = query<IDataset>(dataset);
+    return dataset2 ? dataset2->get_FullName(name) : E_FAIL;
 }
 
 HRESULT GetCompleteName(IName* name, BSTR* text) {
     if (!text) return E_POINTER;
-    String complete(L"");
+    String completeName(L"");
     if (const auto dataset = query<IDatasetName>(name)) {
-        BString inside, folder;
-        dataset->get_Name(&inside);
-        complete = String(inside);
+        BString datasetName, folder;
+        dataset->get_Name(&datasetName);
+        completeName = String(datasetName);
         ComPtr<IWorkspaceName> workspace;
-        if ((complete.IsEmpty() || !IsDatasetURL(complete)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace
+        if ((completeName.IsEmpty() || !IsDatasetURL(completeName)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace
             && SUCCEEDED(workspace->get_PathName(&folder)) && !folder.IsEmpty())
-            complete = AppendFile(folder, complete);
+            completeName = AppendFile(folder, completeName);
     }
-    *text = complete.ToBSTR();
+    *text = completeName.ToBSTR();
     return S_OK;
 }
 
@@ -181,39 +181,39 @@ String ExtractDatasetName(BString format, BString path) {
 HRESULT OpenTable(const wchar_t* path, ITable** table) {
     if (!path || !*path) return E_INVALIDARG;
     RETURN_IF_FAILED(answer(nullptr, table));
-    const FileSystemPath place(path);
-    const String extension = place.GetExtension();
-    const auto is = [&](const wchar_t* known) { return extension.CompareNoCase(known) == 0; };
+    const FileSystemPath input(path);
+    const String extension = input.GetExtension();
+    const auto is = [&](const wchar_t* candidate) { return extension.CompareNoCase(candidate) == 0; };
     const bool isText = is(L".csv") || is(L".txt");
     if (isText || is(L".shp") || is(L".dbf")) {
         String folder = FileSystemPath(GetAbsolutePath(path, nullptr)).GetPath(true);
         if (IsCloudStorage(path)) {
-            BString local;
-            RETURN_IF_FAILED(DownloadCloudFileToTemp(path, &local));
-            if (!isText) RETURN_IF_FAILED(fetchOtherParts(path, local));
-            folder = FileSystemPath(static_cast<const wchar_t*>(local)).GetPath(true);
+            BString localPath;
+            RETURN_IF_FAILED(DownloadCloudFileToTemp(path, &localPath));
+            if (!isText) RETURN_IF_FAILED(fetchOtherParts(path, localPath));
+            folder = FileSystemPath(static_cast<const wchar_t*>(localPath)).GetPath(true);
         }
-        return openFileTable(isText ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder, place.GetFile(), table);
+        return openFileTable(isText ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder, input.GetFile(), table);
     }
     ComPtr<IWorkspaceName> workspace;
-    const String folder = place.GetPath(false);
+    const String folder = input.GetPath(false);
     RETURN_IF_FAILED(ConstructWorkspaceName(folder.IsEmpty() ? String(L".") : folder, &workspace));
-    const String name = place.GetBaseName();
-    ComPtr<ITable> found = query<ITable>(openByName(CLSID_TableName, workspace.get(), place.GetFile()));
-    if (!found) found = query<ITable>(openByName(CLSID_TableName, workspace.get(), name));
-    if (!found)
+    const String name = input.GetBaseName();
+    ComPtr<ITable> result = query<ITable>(openByName(CLSID_TableName, workspace.get(), input.GetFile()));
+    if (!result) result = query<ITable>(openByName(CLSID_TableName, workspace.get(), name));
+    if (!result)
         if (const auto mosaic = query<IMosaicDataset>(openByName(CLSID_MosaicDatasetName, workspace.get(), name))) {
             ComPtr<IUnknown> catalog;
             mosaic->get_Catalog(&catalog);
-            found = query<ITable>(catalog);
+            result = query<ITable>(catalog);
         }
-    if (found) return found.copyTo(table);
+    if (result) return result.copyTo(table);
     ComPtr<IUnknown> database;
     const auto databaseName = query<IName>(workspace);
     const bool isOpen = databaseName && SUCCEEDED(databaseName->Open(&database));
     return ChainError(E_FAIL, ITable::iid, L"OpenTable",
                       !isOpen          ? L"The table's database cannot be opened"
-                      : place.Exists() ? L"Tables are .csv, .txt, .shp and .dbf files, or stored in a geodatabase, as in data.gpkg/Roads"
+                      : input.Exists() ? L"Tables are .csv, .txt, .shp and .dbf files, or stored in a geodatabase, as in data.gpkg/Roads"
                                        : L"There is no such table",
                       path);
 }
@@ -239,10 +239,10 @@ HRESULT CreateRasterType(const wchar_t* name, IRasterType** type) {
     const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
     const auto opener = query<IName>(typeName);
     if (!opener) return E_UNEXPECTED;
-    ComPtr<IUnknown> opened;
+    ComPtr<IUnknown> object;
     RETURN_IF_FAILED(typeName->put_Name(BString(name)));
-    RETURN_IF_FAILED(opener->Open(&opened));
-    const auto found = query<IRasterType>(opened);
+    RETURN_IF_FAILED(opener->Open(&object));
+    const auto found = query<IRasterType>(object);
     return found ? found.copyTo(type) : E_FAIL;
 }
 

@@ -34,7 +34,7 @@ Text chainOf(Text text) {  // the prefix of an archive chain, or nothing
     return {};
 }
 
-String behindChain(Text text, Text chain) {
+String afterChain(Text text, Text chain) {
     const size_t slash = chain.size() - 1;  // "/vsizip//vsis3/..." and "/vsizip/vsis3/..." both hold "/vsis3/..."
     const Text inner = text.substr(slash + 1);
     if (!inner.starts_with(L'/') && text.substr(slash).starts_with(L"/vsi")) return String(std::wstring(text.substr(slash)));
@@ -42,7 +42,7 @@ String behindChain(Text text, Text chain) {
 }
 
 // The kinds of images inside a file, by the keyword in their names. Stored paths rely on the differences between the columns.
-enum class NameAt { None, BehindLastColon, BehindFirstColon };
+enum class NameAt { None, AfterLastColon, AfterFirstColon };
 enum class VariableAt { None, LastField, ThirdField };
 struct SubDatasetKind {
     Text start;  // the beginning of the subdataset's name
@@ -53,21 +53,21 @@ struct SubDatasetKind {
     VariableAt variableAt;
 };
 constexpr SubDatasetKind subDatasetKinds[]{
-    {L"HDF4_", L"HDF4_", 2, L"HDF4_", NameAt::BehindLastColon, VariableAt::LastField},
-    {L"HDF5_", L"HDF5_", 2, L"HDF5_", NameAt::BehindLastColon, VariableAt::LastField},
-    {L"HDF5:", L"HDF5:", 1, L"HDF5:", NameAt::BehindLastColon, VariableAt::ThirdField},
-    {L"GPKG:", L"GPKG:", 1, L"GPKG:", NameAt::BehindLastColon, VariableAt::None},
-    {L"JPEG:", L"JPEG:", 1, L"JPEG:", NameAt::BehindLastColon, VariableAt::None},
-    {L"NETCDF:", L"NETCDF:", 1, L"NETCDF:", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"GRIB:", L"GRIB:", 1, L"GRIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"NITF_IM", L"NITF_IM", 2, L"NITF_IM", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"NITF_TOC_ENTRY", L"NITF_TOC_ENTRY", 2, L"NITF_TOC_ENTRY", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"GTIFF_DIR", L"GTIFF_DIR", 2, L"GTIFF_DIR", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"RADARSAT_2_CALIB:", L"RADARSAT_2_CALIB", 2, L"RADARSAT_2_CALIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"SENTINEL1_CALIB:", L"SENTINEL1_CALIB", 2, L"SENTINEL1_CALIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"RCM_CALIB:", L"RCM_CALIB", 2, L"RCM_CALIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"L1B_", L"L1B_", 1, L"L1B_", NameAt::BehindFirstColon, VariableAt::ThirdField},
-    {L"BAG:", L"BAG:", 1, L"BAG:", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"HDF4_", L"HDF4_", 2, L"HDF4_", NameAt::AfterLastColon, VariableAt::LastField},
+    {L"HDF5_", L"HDF5_", 2, L"HDF5_", NameAt::AfterLastColon, VariableAt::LastField},
+    {L"HDF5:", L"HDF5:", 1, L"HDF5:", NameAt::AfterLastColon, VariableAt::ThirdField},
+    {L"GPKG:", L"GPKG:", 1, L"GPKG:", NameAt::AfterLastColon, VariableAt::None},
+    {L"JPEG:", L"JPEG:", 1, L"JPEG:", NameAt::AfterLastColon, VariableAt::None},
+    {L"NETCDF:", L"NETCDF:", 1, L"NETCDF:", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"GRIB:", L"GRIB:", 1, L"GRIB", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"NITF_IM", L"NITF_IM", 2, L"NITF_IM", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"NITF_TOC_ENTRY", L"NITF_TOC_ENTRY", 2, L"NITF_TOC_ENTRY", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"GTIFF_DIR", L"GTIFF_DIR", 2, L"GTIFF_DIR", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"RADARSAT_2_CALIB:", L"RADARSAT_2_CALIB", 2, L"RADARSAT_2_CALIB", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"SENTINEL1_CALIB:", L"SENTINEL1_CALIB", 2, L"SENTINEL1_CALIB", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"RCM_CALIB:", L"RCM_CALIB", 2, L"RCM_CALIB", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"L1B_", L"L1B_", 1, L"L1B_", NameAt::AfterFirstColon, VariableAt::ThirdField},
+    {L"BAG:", L"BAG:", 1, L"BAG:", NameAt::AfterFirstColon, VariableAt::ThirdField},
     {L"OSDE_IM", L"", 0, L"", NameAt::None, VariableAt::None}};
 
 // Colons between the fields of a subdataset name. Those inside quotes, of drives and of web addresses belong to the file.
@@ -81,10 +81,10 @@ public:
         bool isQuoted = false;
         for (size_t i = start; i < text.size() && count < 3; ++i) {
             if (text[i] == L'"') isQuoted = !isQuoted;
-            else if (text[i] == L':' && !isQuoted && i != scheme && !isDrive(i)) places[count++] = i;
+            else if (text[i] == L':' && !isQuoted && i != scheme && !isDrive(i)) positions[count++] = i;
         }
     }
-    size_t places[3]{};
+    size_t positions[3]{};
     int count = 0;
 
 private:
@@ -92,7 +92,7 @@ private:
         if (colon == 0 || colon + 2 >= text.size() || !isLetter(text[colon - 1]) || !isSeparator(text[colon + 1])
             || isSeparator(text[colon + 2]))
             return false;
-        const size_t field = count ? places[count - 1] + 1 : 0;
+        const size_t field = count ? positions[count - 1] + 1 : 0;
         const Text chain = chainOf(text.substr(field));
         if (!chain.empty() && colon == field + chain.size() + 1) return true;
         return count ? colon == field + 1 : colon < 2 || !isWordPart(text[colon - 2]);  // the colon after "NETCDF" ends a word
@@ -101,9 +101,9 @@ private:
 };
 
 Text trimField(Text field) {
-    constexpr Text around = L" \"";
-    const size_t first = field.find_first_not_of(around);
-    return first == field.npos ? Text() : field.substr(first, field.find_last_not_of(around) - first + 1);
+    constexpr Text padding = L" \"";
+    const size_t first = field.find_first_not_of(padding);
+    return first == field.npos ? Text() : field.substr(first, field.find_last_not_of(padding) - first + 1);
 }
 
 String between(Text text, Text opening, Text closing) {
@@ -124,7 +124,7 @@ StringArray splitUnquoted(Text text) {
         } else item += c;
     }
     items.push_back(String(item).Trim());
-    std::erase_if(items, [](const String& one) { return one.IsEmpty(); });
+    std::erase_if(items, [](const String& entry) { return entry.IsEmpty(); });
     return items;
 }
 
@@ -143,15 +143,15 @@ bool IsChainedDataset(const wchar_t* path) { return !chainOf(viewOf(path)).empty
 
 String ExtractFileName(const wchar_t* path) {
     const Text text = viewOf(path);
-    if (const Text chain = chainOf(text); !chain.empty()) return behindChain(text, chain);
+    if (const Text chain = chainOf(text); !chain.empty()) return afterChain(text, chain);
     const bool isPart = IsSubDataset(path);  // then the file name may contain the keyword of another kind
     for (const SubDatasetKind& kind : subDatasetKinds) {
         const size_t start = kind.file.empty() || (isPart && !text.starts_with(kind.start)) ? text.npos : text.find(kind.file);
         if (start == text.npos) continue;
         const Separators separators(text, start);
         if (separators.count < kind.fileAfter) break;
-        const size_t begin = separators.places[kind.fileAfter - 1] + 1;
-        const size_t end = separators.count > kind.fileAfter ? separators.places[kind.fileAfter] : text.size();
+        const size_t begin = separators.positions[kind.fileAfter - 1] + 1;
+        const size_t end = separators.count > kind.fileAfter ? separators.positions[kind.fileAfter] : text.size();
         const Text file = trimField(text.substr(begin, end - begin));
         if (file.size() < 2) break;
         return String(std::wstring(file));
@@ -179,7 +179,7 @@ String GetSubDatasetName(const wchar_t* path) {
     const Text text = viewOf(path);
     for (const SubDatasetKind& kind : subDatasetKinds) {
         if (kind.nameAt == NameAt::None || !contains(text, kind.name)) continue;
-        if (kind.nameAt == NameAt::BehindLastColon) return String(std::wstring(text.substr(text.rfind(L':') + 1)));
+        if (kind.nameAt == NameAt::AfterLastColon) return String(std::wstring(text.substr(text.rfind(L':') + 1)));
         const size_t first = text.find(L':') + 1;  // 0 without a colon: the whole text
         return String(std::wstring(text.substr(first, first ? text.find(L':', first) - first : text.npos)));
     }
@@ -187,8 +187,8 @@ String GetSubDatasetName(const wchar_t* path) {
 }
 
 String GetVariableName(const wchar_t* path) {
-    const String trimmed = String(path).TrimLeft();
-    const Text text = viewOf(trimmed);
+    const String trimmedPath = String(path).TrimLeft();
+    const Text text = viewOf(trimmedPath);
     for (const SubDatasetKind& kind : subDatasetKinds) {
         if (kind.variableAt == VariableAt::None || !text.starts_with(kind.name)) continue;
         const StringArray items = splitUnquoted(text);

@@ -30,22 +30,22 @@ HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator) {
 }
 
 HRESULT CheckTrailingSlash(String& path, wchar_t* separator) {
-    const wchar_t own = separatorOf(path);
-    if (!endsIn(path, own)) path += own;
-    if (separator) *separator = own;
+    const wchar_t slash = separatorOf(path);
+    if (!endsIn(path, slash)) path += slash;
+    if (separator) *separator = slash;
     return S_OK;
 }
 
 HRESULT CheckLeadingSlash(String& path, wchar_t* separator) {
-    const wchar_t own = separatorOf(path);
-    if (path[0] != own) path = path.Mid(1);
-    if (separator) *separator = own;
+    const wchar_t slash = separatorOf(path);
+    if (path[0] != slash) path = path.Mid(1);
+    if (separator) *separator = slash;
     return S_OK;
 }
 
 HRESULT RemoveTrailingSlash(String& path) {
-    const wchar_t own[]{separatorOf(path), 0};
-    path.TrimRight(own);
+    const wchar_t slash[]{separatorOf(path), 0};
+    path.TrimRight(slash);
     return S_OK;
 }
 
@@ -98,28 +98,28 @@ String ReplaceString(String text, String search, String replacement, int16_t ign
         return ignoreCase ? where.FindNoCase(search, start) : where.Find(search, start);
     };
     const auto fold = [&](wchar_t c) { return ignoreCase ? LowerCase(c) : c; };
-    const std::wstring_view from(text, size_t(text.Length())), wanted(search, size_t(search.Length())),
-        with(replacement, size_t(replacement.Length()));
+    const std::wstring_view source(text, size_t(text.Length())), pattern(search, size_t(search.Length())),
+        insertion(replacement, size_t(replacement.Length()));
     // A replacement may form the search string again together with what precedes it, and is then replaced again. This is not done if it
     // might never end: if the text grows, or if every replacement contains the search string.
-    const bool isFinal = with.size() > wanted.size() || find(replacement, 0) >= 0;
+    const bool isFinal = insertion.size() > pattern.size() || find(replacement, 0) >= 0;
     std::wstring result, pending;
     size_t start = 0;  // everything before it is final
-    result.reserve(from.size());
-    for (size_t next = 0; next < from.size() || !pending.empty();) {
-        if (pending.empty()) result += from[next++];
+    result.reserve(source.size());
+    for (size_t next = 0; next < source.size() || !pending.empty();) {
+        if (pending.empty()) result += source[next++];
         else {
             result += pending.back();
             pending.pop_back();
         }
-        if (result.size() < start + wanted.size()
-            || !std::equal(wanted.rbegin(), wanted.rend(), result.rbegin(), [&](wchar_t a, wchar_t b) { return fold(a) == fold(b); }))
+        if (result.size() < start + pattern.size()
+            || !std::equal(pattern.rbegin(), pattern.rend(), result.rbegin(), [&](wchar_t a, wchar_t b) { return fold(a) == fold(b); }))
             continue;
-        result.resize(result.size() - wanted.size());
+        result.resize(result.size() - pattern.size());
         if (isFinal) {
-            result += with;
+            result += insertion;
             start = result.size();
-        } else pending.append(with.rbegin(), with.rend());
+        } else pending.append(insertion.rbegin(), insertion.rend());
     }
     return String(result);
 }
@@ -190,11 +190,11 @@ String GetAbsolutePath(const wchar_t* path, const wchar_t* base) {
     const FileSystemPath relative(path);
     const String directory = relative.GetDirectoryOnly();
     if (!PathIsRelativeW(path) || directory[0] == L'\\' || directory[0] == L'/') return String(path);
-    FileSystemPath whole(base && *base ? String(base) : GetCurrentDirectoryW());
-    whole.Append(relative);
-    whole.Normalize();
+    FileSystemPath fullPath(base && *base ? String(base) : GetCurrentDirectoryW());
+    fullPath.Append(relative);
+    fullPath.Normalize();
     String canonical;
-    return PathCanonicalizeW(canonical, whole) ? canonical : String(path);
+    return PathCanonicalizeW(canonical, fullPath) ? canonical : String(path);
 }
 
 String URLEncode(const wchar_t* text) { return UTF8Util::UrlEncodeValue(text); }
@@ -254,7 +254,7 @@ String Unquote(const wchar_t* text) {
     return text ? quoted : String(L"");
 }
 
-sVSIAffixPath::sVSIAffixPath(const wchar_t* whole) : path(whole) {
+sVSIAffixPath::sVSIAffixPath(const wchar_t* affixedPath) : path(affixedPath) {
     const int32_t first = path.Find(L'|');
     if (first < 0) return;
     prefix = path.Left(first);

@@ -44,7 +44,7 @@ TESSARIN_API String Unquote(const wchar_t* text);
 // A path, and separately the prefix and suffix that GDAL requires, so that the path can be completed or replaced alone.
 class TESSARIN_API sVSIAffixPath {
 public:
-    explicit sVSIAffixPath(const wchar_t* text);
+    explicit sVSIAffixPath(const wchar_t* affixedPath);
     sVSIAffixPath(const wchar_t* prefix, const wchar_t* path, const wchar_t* suffix);
     sVSIAffixPath(const sVSIAffixPath& other);
     sVSIAffixPath& operator=(const sVSIAffixPath& other) = default;

@@ -55,8 +55,8 @@ Variables gather(IMultidimensionalDefinition* definition, int32_t count) {
         if (variable.IsEmpty() && dimension.IsEmpty()) continue;
         std::vector<Entry> entries;
         if (!dimension.IsEmpty() && !valuesOf(item.get(), entries)) continue;
-        auto& all = variables[String(variable)][String(dimension)];
-        all.insert(all.end(), entries.begin(), entries.end());
+        auto& dimensionEntries = variables[String(variable)][String(dimension)];
+        dimensionEntries.insert(dimensionEntries.end(), entries.begin(), entries.end());
     }
     return variables;
 }
@@ -133,10 +133,10 @@ private:
     }
     bool hasRanges(const String& dimension, const String& variable, const String& maximumName) const {
         ComPtr<IPropertySet> properties;
-        bool ranges = false;
+        bool result = false;
         if (!info || FAILED(info->GetDimensionInfo(BString(dimension), BString(variable), &properties))) return false;
-        GetPropertyAsBool(properties.get(), RasterDB::c_name_MdInfo_Dimension_HasRanges, &ranges);
-        return ranges && (!fields || indexOf(maximumName) >= 0);
+        GetPropertyAsBool(properties.get(), RasterDB::c_name_MdInfo_Dimension_HasRanges, &result);
+        return result && (!fields || indexOf(maximumName) >= 0);
     }
     String bound(Kind kind, double value, double shift) const {
         return kind == Kind::Time ? TimeToSqlString(value, shift, workspace) : ToString(L"%0.16lg", value + shift);
@@ -149,8 +149,8 @@ private:
     String writeDimension(const String& dimension, const String& variable, const std::vector<Entry>& entries) const {
         const String maximumName = dimension + L"_Max", minimum = fieldFor(dimension), maximum = fieldFor(maximumName);
         const Kind kind = kindOf(dimension);
-        const bool ranges = hasRanges(dimension, variable, maximumName);
-        if (kind == Kind::None || !isSqlName(minimum) || (ranges && !isSqlName(maximum))) return String(L"");
+        const bool usesRanges = hasRanges(dimension, variable, maximumName);
+        if (kind == Kind::None || !isSqlName(minimum) || (usesRanges && !isSqlName(maximum))) return String(L"");
         String text(L"");
         for (const Entry& entry : entries) {
             const String lowest = bound(kind, entry.lower, -tolerance), aboveLower = bound(kind, entry.lower, tolerance);
@@ -161,7 +161,7 @@ private:
                 const int32_t first = saturated<int32_t>(entry.lower), last = saturated<int32_t>(entry.upper);
                 text += entry.lower == entry.upper ? String().Format(L"( %s = %d )", minimum, first)
                                                    : String().Format(L"( %s >= %d AND %s <= %d )", minimum, first, minimum, last);
-            } else if (!ranges) text += L"( " + range(minimum, lowest, entry.isSlice ? aboveLower : highest) + L" )";
+            } else if (!usesRanges) text += L"( " + range(minimum, lowest, entry.isSlice ? aboveLower : highest) + L" )";
             else if (entry.isSlice)
                 text += L"( ( " + range(minimum, lowest, aboveLower) + L" ) AND ( " + range(maximum, belowUpper, highest) + L" ) )";
             else

@@ -15,7 +15,7 @@ class PathQuery {
 public:
     PathQuery(IStringArray* paths, int32_t flags) : paths(paths), flags(flags) {}
 
-    HRESULT visit(IUnknown* object) { return object ? open.enter(object, [&] { return list(object); }) : E_INVALIDARG; }
+    HRESULT visit(IUnknown* object) { return object ? visitedObjects.enter(object, [&] { return list(object); }) : E_INVALIDARG; }
 
 private:
     HRESULT list(IUnknown* object) {
@@ -81,14 +81,14 @@ private:
     }
     // Data in a geodatabase or in memory is not a file, nor is a raster that is a folder. Without a name, the path itself is opened.
     bool opens(const String& path, const String& folder, IUnknown* name) {
-        const auto named = query<IName>(name);
-        const auto opener = named ? nullptr : createObject<IDatasetOpener>(CLSID_DatasetOpener);
+        const auto datasetName = query<IName>(name);
+        const auto opener = datasetName ? nullptr : createObject<IDatasetOpener>(CLSID_DatasetOpener);
         const auto settings = createObject<IGdalConfiguration>(CLSID_GdalConfigurationScope);
         ComPtr<IUnknown> object;
         if (lacksArchive(path) || (workspaces::findKindOfPath(folder) && !keepOpen(folder))) return false;
         for (const BSTR limit : {L"GDAL_HTTP_CONNECTTIMEOUT"_bstr, L"GDAL_HTTP_LOW_SPEED_TIME"_bstr})
             if (settings) settings->SetOption(limit, L"10"_bstr);  // seconds; otherwise each image on a dead server would take minutes
-        if (named) named->Open(&object);
+        if (datasetName) datasetName->Open(&object);
         else if (opener) opener->OpenObject(BString(path), &object);
         return bool(object);
     }
@@ -117,14 +117,14 @@ private:
     }
 
     void addOwnList(IUnknown* object) {
-        const auto own = query<ISelfRewritingPaths>(object);
-        const auto options = own ? createObject<IPathQueryOptions>(CLSID_PathQueryOptions) : nullptr;
+        const auto pathSupport = query<ISelfRewritingPaths>(object);
+        const auto options = pathSupport ? createObject<IPathQueryOptions>(CLSID_PathQueryOptions) : nullptr;
         if (!options) return;
         options->put_MissingOnly(wants(norvQueryMissing) ? VARIANT_TRUE : VARIANT_FALSE);
         options->put_FoldersOnly(wants(norvQueryFolders) ? VARIANT_TRUE : VARIANT_FALSE);
         ComPtr<IStringArray> list;
         int32_t count = 0;
-        if (SUCCEEDED(own->ListPaths(options.get(), &list)) && list) list->get_Count(&count);
+        if (SUCCEEDED(pathSupport->ListPaths(options.get(), &list)) && list) list->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
             BString path;
             if (SUCCEEDED(list->get_Element(i, &path))) paths->Add(path);
@@ -132,33 +132,33 @@ private:
     }
 
     HRESULT visitArguments(IRasterFunctionArguments* arguments) {
-        String skipped;
-        if (const auto several = query<IRastersFunctionArguments>(arguments)) {
+        String skippedName;
+        if (const auto rasterArguments = query<IRastersFunctionArguments>(arguments)) {
             ComPtr<IUnknown> rasters;
-            several->get_Rasters(&rasters);
+            rasterArguments->get_Rasters(&rasters);
             if (rasters) {
                 visit(rasters.get());
-                skipped = L"Rasters";
+                skippedName = L"Rasters";
             }
         }
-        if (const auto single = query<IPathFunctionArguments>(arguments)) {
+        if (const auto pathArguments = query<IPathFunctionArguments>(arguments)) {
             Variant path;
-            if (SUCCEEDED(single->get_Path(&path)) && path.IsText()
+            if (SUCCEEDED(pathArguments->get_Path(&path)) && path.IsText()
                 && !(wants(norvQueryMissing)
                      && (GetFileAttributesW(path.Text()) != INVALID_FILE_ATTRIBUTES || opens(path.Text(), parentOf(path.Text()), nullptr))))
                 add(wants(norvQueryFolders) ? parentOf(path.Text()) : path.Text());
         }
-        if (const auto cached = wants(norvQueryCaches) ? query<ICachedFunctionArguments>(arguments) : nullptr) {
+        if (const auto cache = wants(norvQueryCaches) ? query<ICachedFunctionArguments>(arguments) : nullptr) {
             ComPtr<IName> location;
             String path;
-            if (SUCCEEDED(cached->get_CacheLocation(&location)) && location) {
-                skipped = L"CacheLocation";
+            if (SUCCEEDED(cache->get_CacheLocation(&location)) && location) {
+                skippedName = L"CacheLocation";
                 if (SUCCEEDED(ConvertCacheLocationToPath(location.get(), path)) && !(wants(norvQueryMissing) && FileExists(path)))
                     add(path);
             }
         }
         eachObjectArgument(arguments, [&](const BString& name, IUnknown* value) {
-            if (skipped.IsEmpty() || skipped.CompareNoCase(name) != 0) visit(value);
+            if (skippedName.IsEmpty() || skippedName.CompareNoCase(name) != 0) visit(value);
         });
         return S_OK;
     }
@@ -197,7 +197,7 @@ private:
 
     IStringArray* paths;
     int32_t flags;
-    VisitedObjects open;
+    VisitedObjects visitedObjects;
     const ComPtr<IDataSourceCache> geodatabases = createObject<IDataSourceCache>(CLSID_DataSourceCache);  // the most recent ones
 };
 
@@ -226,17 +226,17 @@ String GetLastFolders(FileSystemPath path) {
 void GetNewPath(const wchar_t* outputFolder, const wchar_t* path, BSTR* newPath) {
     if (!newPath) return;
     *newPath = nullptr;
-    const FileSystemPath place(path);
-    const String folder = place.GetPath(false);
-    const bool isInDatabase = place.GetExtension().IsEmpty() && FileSystemPath(folder).GetExtension().CompareNoCase(L".mdb") == 0;
-    const BString key(isInDatabase ? place.Text() : folder);
+    const FileSystemPath oldPath(path);
+    const String folder = oldPath.GetPath(false);
+    const bool isInDatabase = oldPath.GetExtension().IsEmpty() && FileSystemPath(folder).GetExtension().CompareNoCase(L".mdb") == 0;
+    const BString key(isInDatabase ? oldPath.Text() : folder);
     const auto map = createObject<IPathMap>(CLSID_PathMap);
     if (!map || map->GetNewPath(key, newPath) == S_OK) return;
     BString base;
     if (map->GetBaseFolder(key, &base) != S_OK) base = BString(GenerateFileName(outputFolder, L"sk", L""));
-    FileSystemPath moved(static_cast<const wchar_t*>(base));
-    moved.AppendFile(GetLastFolders(place));
-    *newPath = moved.Text().ToBSTR();
+    FileSystemPath target(static_cast<const wchar_t*>(base));
+    target.AppendFile(GetLastFolders(oldPath));
+    *newPath = target.Text().ToBSTR();
     map->Record(key, *newPath, base);
 }
 

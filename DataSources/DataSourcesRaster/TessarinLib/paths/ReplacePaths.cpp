@@ -44,12 +44,12 @@ bool rewrite(const std::vector<PathPair>& pairs, const String& path, String& res
         }
         if (path.BeginsWithNoCase(pair.from)) {
             String rest = path.Mid(pair.from.Length());
-            if (const wchar_t own = separatorOf(path), wanted = separatorOf(pair.to); own != wanted) rest.Replace(own, wanted);
+            if (const wchar_t from = separatorOf(path), to = separatorOf(pair.to); from != to) rest.Replace(from, to);
             result = pair.to + rest;
             return true;
         }
-        if (String changed = path; isMRF && replaceAll(changed, pair) > 0) {
-            result = changed;
+        if (String newPath = path; isMRF && replaceAll(newPath, pair) > 0) {
+            result = newPath;
             return true;
         }
     }
@@ -63,12 +63,12 @@ HRESULT rewriteOrRepair(const std::vector<PathPair>& pairs, const String& path, 
     if (!repair) return S_FALSE;
     const auto repairer = createObject<IPathRepair>(CLSID_PathRepair);
     if (!repairer) return E_OUTOFMEMORY;
-    BString repaired;
-    const HRESULT found = repairer->Repair(BString(path), &repaired);
-    RETURN_IF_FAILED(found);
-    if (found != S_OK) return S_FALSE;
-    result = String(repaired);
-    return rewrite(pairs, String(repaired), result) ? S_OK : S_FALSE;
+    BString repairedPath;
+    const HRESULT status = repairer->Repair(BString(path), &repairedPath);
+    RETURN_IF_FAILED(status);
+    if (status != S_OK) return S_FALSE;
+    result = String(repairedPath);
+    return rewrite(pairs, String(repairedPath), result) ? S_OK : S_FALSE;
 }
 
 class ObjectSet {  // keeps references: a freed address could be used for another object
@@ -94,16 +94,16 @@ public:
     HRESULT visit(IUnknown* object, IUnknown** replacement) {
         if (!object) return E_INVALIDARG;
         if (replacement) *replacement = nullptr;
-        if (made.contains(object)) return S_FALSE;  // is itself a replacement
+        if (newObjects.contains(object)) return S_FALSE;  // is itself a replacement
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
-        const HRESULT result = open.enter(object, [&] {
-            ComPtr<IUnknown> made;
-            const HRESULT replaced = replace(object, replacement ? &made : nullptr);
-            if (made) replacements.emplace(identity.get(), made);
-            return replaced;
+        const HRESULT result = visitedObjects.enter(object, [&] {
+            ComPtr<IUnknown> newObject;
+            const HRESULT status = replace(object, replacement ? &newObject : nullptr);
+            if (newObject) replacements.emplace(identity.get(), newObject);
+            return status;
         });
-        if (const auto known = replacements.find(identity.get()); replacement && known != replacements.end())
-            ComPtr<IUnknown>(known->second).copyTo(replacement);
+        if (const auto entry = replacements.find(identity.get()); replacement && entry != replacements.end())
+            ComPtr<IUnknown>(entry->second).copyTo(replacement);
         return result;
     }
 
@@ -113,12 +113,12 @@ private:
         const auto functionTemplate = query<IFunctionTemplate>(object);
         if (const auto variable = query<IRasterFunctionVariable>(object); variable && !functionTemplate)
             if (const auto value = valueOf(variable.get())) {
-                ComPtr<IUnknown> changed;
-                const HRESULT visited = visit(value.get(), &changed);
-                if (visited == S_OK && changed) variable->put_Value(Variant(changed));
-                return visited;
+                ComPtr<IUnknown> newObject;
+                const HRESULT status = visit(value.get(), &newObject);
+                if (status == S_OK && newObject) variable->put_Value(Variant(newObject));
+                return status;
             }
-        if (const auto own = query<ISelfRewritingPaths>(object); own && own->ReplacePaths(oldPaths, newPaths) == S_OK) ++count;
+        if (const auto support = query<ISelfRewritingPaths>(object); support && support->ReplacePaths(oldPaths, newPaths) == S_OK) ++count;
 
         if (const auto dataset = query<IFunctionRasterDataset>(object)) return visitComputed(dataset.get(), count, replacement);
         // stored arguments contain dataset names; a name without a function only refers to a file
@@ -128,30 +128,30 @@ private:
             if (function) return visitComputed(name.get(), count, replacement);
         }
         if (functionTemplate) {
-            ComPtr<IUnknown> arguments, changed;
+            ComPtr<IUnknown> arguments, newObject;
             functionTemplate->get_Arguments(&arguments);
-            if (arguments && visit(arguments.get(), &changed) == S_OK) {
+            if (arguments && visit(arguments.get(), &newObject) == S_OK) {
                 ++count;
-                if (changed) functionTemplate->put_Arguments(changed.get());
+                if (newObject) functionTemplate->put_Arguments(newObject.get());
             }
         }
         if (const auto array = query<IArray>(object)) {
             const auto elements = query<IArrayReplace>(object);
             eachElement(array.get(), [&](int32_t index, IUnknown* element) {
-                ComPtr<IUnknown> changed;
-                if (visit(element, &changed) != S_OK) return;
+                ComPtr<IUnknown> newObject;
+                if (visit(element, &newObject) != S_OK) return;
                 ++count;
-                if (changed && elements) elements->Replace(index, changed.get());
+                if (newObject && elements) elements->Replace(index, newObject.get());
             });
             return answer(count);
         }
         if (const auto arguments = query<IRasterFunctionArguments>(object)) return answer(count + visitArguments(arguments.get()));
         if (const auto properties = query<IPropertySet>(object)) {
             eachObjectProperty(properties.get(), [&](const BString& name, IUnknown* value) {
-                ComPtr<IUnknown> changed;
-                if (visit(value, &changed) != S_OK) return;
+                ComPtr<IUnknown> newObject;
+                if (visit(value, &newObject) != S_OK) return;
                 ++count;
-                if (changed) properties->SetProperty(name, Variant(changed));
+                if (newObject) properties->SetProperty(name, Variant(newObject));
             });
             return answer(count);
         }
@@ -159,36 +159,36 @@ private:
         if (const auto dataset = datasetOfRaster(object)) return visitDatasetOfRaster(object, dataset.get(), count, replacement);
         if (const auto holder = query<INameHolder>(object)) {
             ComPtr<IName> name;
-            ComPtr<IUnknown> changed;
+            ComPtr<IUnknown> newObject;
             holder->get_Name(&name);
-            if (name && visit(name.get(), &changed) == S_OK) {
+            if (name && visit(name.get(), &newObject) == S_OK) {
                 ++count;
-                if (replacement && query<IDatasetName>(changed)) {
-                    holder->putref_Name(query<IName>(changed).get());
+                if (replacement && query<IDatasetName>(newObject)) {
+                    holder->putref_Name(query<IName>(newObject).get());
                     returnObject(object, replacement);
                 }
             }
         }
         if (const auto dataset = query<IDataset>(object)) {
             ComPtr<IName> name;
-            ComPtr<IUnknown> changed, opened;
+            ComPtr<IUnknown> newObject, result;
             dataset->get_FullName(&name);
-            if (name && visit(name.get(), &changed) == S_OK && changed && replacement)
-                if (const auto renamed = query<IName>(changed); renamed && SUCCEEDED(renamed->Open(&opened)) && query<IDataset>(opened)) {
-                    made.add(opened.get());
-                    returnObject(opened.get(), replacement);
+            if (name && visit(name.get(), &newObject) == S_OK && newObject && replacement)
+                if (const auto target = query<IName>(newObject); target && SUCCEEDED(target->Open(&result)) && query<IDataset>(result)) {
+                    newObjects.add(result.get());
+                    returnObject(result.get(), replacement);
                     ++count;
                 }
         }
         if (query<IDatasetName>(object)) {
-            ComPtr<IUnknown> changed;
-            const HRESULT renamed = rename(object, changed);
-            RETURN_IF_FAILED(renamed);
-            if (renamed == S_OK && changed && replacement) {
-                returnObject(changed.get(), replacement);
+            ComPtr<IUnknown> newObject;
+            const HRESULT status = rename(object, newObject);
+            RETURN_IF_FAILED(status);
+            if (status == S_OK && newObject && replacement) {
+                returnObject(newObject.get(), replacement);
                 return S_OK;
             }
-            if (renamed == S_OK) ++count;
+            if (status == S_OK) ++count;
         }
         return answer(count);
     }
@@ -197,14 +197,14 @@ private:
     static HRESULT answer(int32_t count) { return count > 0 ? S_OK : S_FALSE; }
 
     template <class DatasetOrName> HRESULT visitComputed(DatasetOrName* dataset, int32_t count, IUnknown** replacement) {
-        ComPtr<IUnknown> arguments, changed;
+        ComPtr<IUnknown> arguments, newObject;
         ComPtr<IRasterFunction> function;
         dataset->get_Arguments(&arguments);
         dataset->get_Function(&function);
-        const bool inArguments = arguments && visit(arguments.get(), &changed) == S_OK;
+        const bool inArguments = arguments && visit(arguments.get(), &newObject) == S_OK;
         const bool inTemplate = query<IFunctionTemplate>(function) && visit(function.get(), nullptr) == S_OK;
         // binds the function again, otherwise the old files would still be read
-        if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());
+        if (inArguments || inTemplate) dataset->put_Arguments(newObject ? newObject.get() : arguments.get());
         count += inArguments + inTemplate;
         if (replacement) returnObject(dataset, replacement);
         return answer(count);
@@ -212,55 +212,55 @@ private:
 
     // A raster keeps the dataset for which it was created: it is replaced by another one with its settings.
     HRESULT visitDatasetOfRaster(IUnknown* raster, IRasterDataset* dataset, int32_t count, IUnknown** replacement) {
-        ComPtr<IUnknown> changed;
-        const HRESULT visited = visit(dataset, &changed);
-        const auto moved = query<IRasterDataset2>(changed);
-        if (visited != S_OK || !moved || !replacement || sameObject(moved.get(), dataset)) return visited == S_OK ? S_OK : answer(count);
-        ComPtr<IRaster> other;
-        RETURN_IF_FAILED(moved->CreateFullRaster(&other));
-        const auto settings = query<IRasterImpl>(other);
+        ComPtr<IUnknown> newObject;
+        const HRESULT status = visit(dataset, &newObject);
+        const auto target = query<IRasterDataset2>(newObject);
+        if (status != S_OK || !target || !replacement || sameObject(target.get(), dataset)) return status == S_OK ? S_OK : answer(count);
+        ComPtr<IRaster> newRaster;
+        RETURN_IF_FAILED(target->CreateFullRaster(&newRaster));
+        const auto settings = query<IRasterImpl>(newRaster);
         if (settings) RETURN_IF_FAILED(settings->CopyProperties(query<IRaster>(raster).get()));
-        made.add(other.get());
-        returnObject(other.get(), replacement);
+        newObjects.add(newRaster.get());
+        returnObject(newRaster.get(), replacement);
         return S_OK;
     }
 
     int32_t visitArguments(IRasterFunctionArguments* arguments) {
         int32_t count = 0;
-        const bool isFirst = !rewritten.contains(arguments);
-        if (const auto cached = query<ICachedFunctionArguments>(arguments); cached && cacheLocations && isFirst) {
-            ComPtr<IName> location, moved;
-            String path, changed;
-            if (SUCCEEDED(cached->get_CacheLocation(&location)) && location && SUCCEEDED(ConvertCacheLocationToPath(location.get(), path))
-                && rewriteOrRepair(pairs, path, repair, changed) == S_OK && SUCCEEDED(ConvertCachePathToLocation(changed, &moved))) {
-                cached->put_CacheLocation(moved.get());
-                rewritten.add(arguments);
+        const bool isFirst = !changedObjects.contains(arguments);
+        if (const auto cache = query<ICachedFunctionArguments>(arguments); cache && cacheLocations && isFirst) {
+            ComPtr<IName> location, newLocation;
+            String path, newPath;
+            if (SUCCEEDED(cache->get_CacheLocation(&location)) && location && SUCCEEDED(ConvertCacheLocationToPath(location.get(), path))
+                && rewriteOrRepair(pairs, path, repair, newPath) == S_OK && SUCCEEDED(ConvertCachePathToLocation(newPath, &newLocation))) {
+                cache->put_CacheLocation(newLocation.get());
+                changedObjects.add(arguments);
                 ++count;
             }
         }
-        if (const auto several = query<IRastersFunctionArguments>(arguments)) {
-            ComPtr<IUnknown> rasters, changed;
-            several->get_Rasters(&rasters);
-            if (rasters && visit(rasters.get(), &changed) == S_OK) {
+        if (const auto rasterArguments = query<IRastersFunctionArguments>(arguments)) {
+            ComPtr<IUnknown> rasters, newObject;
+            rasterArguments->get_Rasters(&rasters);
+            if (rasters && visit(rasters.get(), &newObject) == S_OK) {
                 ++count;
-                if (changed) several->put_Rasters(changed.get());
+                if (newObject) rasterArguments->put_Rasters(newObject.get());
             }
         }
-        if (const auto single = query<IPathFunctionArguments>(arguments)) {
+        if (const auto pathArguments = query<IPathFunctionArguments>(arguments)) {
             Variant path;
-            String changed;
-            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && isFirst
-                && rewriteOrRepair(pairs, path.Text(), repair, changed) == S_OK) {
-                single->put_Path(Variant(static_cast<const wchar_t*>(changed)));
-                rewritten.add(arguments);
+            String newPath;
+            if (SUCCEEDED(pathArguments->get_Path(&path)) && path.IsText() && isFirst
+                && rewriteOrRepair(pairs, path.Text(), repair, newPath) == S_OK) {
+                pathArguments->put_Path(Variant(static_cast<const wchar_t*>(newPath)));
+                changedObjects.add(arguments);
                 ++count;
             }
         }
         eachObjectArgument(arguments, [&](const BString& name, IUnknown* value) {
-            ComPtr<IUnknown> changed;
-            if (visit(value, &changed) != S_OK) return;
+            ComPtr<IUnknown> newObject;
+            if (visit(value, &newObject) != S_OK) return;
             ++count;
-            if (changed) arguments->PutValue(name, Variant(changed));
+            if (newObject) arguments->PutValue(name, Variant(newObject));
         });
         return count;
     }
@@ -268,10 +268,10 @@ private:
     HRESULT visitMembers(IUnknown* raster, IArray* members) {
         eachElement(members, [&](int32_t, IUnknown* member) {
             ComPtr<IName> name;
-            ComPtr<IUnknown> changed;
+            ComPtr<IUnknown> newObject;
             if (const auto item = query<IRasterSourceItem>(member)) item->get_DatasetName(&name);
-            if (!name || visit(name.get(), &changed) != S_OK || !query<IRasterDatasetName>(changed)) return;
-            if (const auto holder = query<INameHolder>(member)) holder->putref_Name(query<IName>(changed).get());
+            if (!name || visit(name.get(), &newObject) != S_OK || !query<IRasterDatasetName>(newObject)) return;
+            if (const auto holder = query<INameHolder>(member)) holder->putref_Name(query<IName>(newObject).get());
         });
         return query<IRasterSources>(raster)->put_Sources(members);
     }
@@ -282,56 +282,56 @@ private:
         ComPtr<IWorkspaceName> workspace;
         name->get_WorkspaceName(&workspace);
         if (!workspace) return E_FAIL;
-        if (rewritten.contains(workspace.get())) return S_FALSE;
-        BString folderText, insideText;
+        if (changedObjects.contains(workspace.get())) return S_FALSE;
+        BString folderText, nameText;
         workspace->get_PathName(&folderText);
-        name->get_Name(&insideText);
-        const String folder(folderText), inside(insideText);
-        if (String moved; !folder.IsEmpty() && !RasterUtil::IsMRFString(inside) && rewriteFolder(folder, moved)) {
-            if (!keepsKind(workspace.get(), moved)) return newName(object, AppendFile(moved, inside), result);
-            rewritten.add(workspace.get());
-            workspace->put_PathName(BString(moved));
-            if (const auto text = query<IName>(workspace)) text->put_NameString(BString(String().Format(L"Raster Workspace = %s;", moved)));
+        name->get_Name(&nameText);
+        const String folder(folderText), datasetName(nameText);
+        if (String path; !folder.IsEmpty() && !RasterUtil::IsMRFString(datasetName) && rewriteFolder(folder, path)) {
+            if (!keepsKind(workspace.get(), path)) return newName(object, AppendFile(path, datasetName), result);
+            changedObjects.add(workspace.get());
+            workspace->put_PathName(BString(path));
+            if (const auto text = query<IName>(workspace)) text->put_NameString(BString(String().Format(L"Raster Workspace = %s;", path)));
             result = object;
             return S_OK;
         }
-        BString complete;
-        String moved;
-        RasterUtil::GetCompleteName(query<IName>(object).get(), &complete);
-        if (complete.IsEmpty()) return S_FALSE;
-        HRESULT found = rewriteOrRepair(pairs, String(complete), repair, moved);
-        if (const String file = outerFile(String(complete)); found == S_FALSE && !file.IsEmpty()) {
-            String elsewhere;
-            found = rewriteOrRepair(pairs, file, repair, elsewhere);
-            const int32_t at = String(complete).Find(file);
-            if (found == S_OK && at >= 0 && !rewritten.contains(object)) {  // only the string contains the location of the image
-                rewritten.add(object);
-                name->put_Name(BString(String(complete).Left(at) + elsewhere + String(complete).Mid(at + file.Length())));
+        BString fullName;
+        String newPath;
+        RasterUtil::GetCompleteName(query<IName>(object).get(), &fullName);
+        if (fullName.IsEmpty()) return S_FALSE;
+        HRESULT status = rewriteOrRepair(pairs, String(fullName), repair, newPath);
+        if (const String file = outerFile(String(fullName)); status == S_FALSE && !file.IsEmpty()) {
+            String newFile;
+            status = rewriteOrRepair(pairs, file, repair, newFile);
+            const int32_t at = String(fullName).Find(file);
+            if (status == S_OK && at >= 0 && !changedObjects.contains(object)) {  // only the string contains the location of the image
+                changedObjects.add(object);
+                name->put_Name(BString(String(fullName).Left(at) + newFile + String(fullName).Mid(at + file.Length())));
                 result = object;
                 return S_OK;
             }
         }
-        if (found != S_OK) return found;
-        return newName(object, moved, result);
+        if (status != S_OK) return status;
+        return newName(object, newPath, result);
     }
 
-    bool rewriteFolder(const String& folder, String& moved) const {  // entries may end in a separator, folders never do
-        if (rewriteOrRepair(pairs, folder, repair, moved) == S_OK) return true;
-        String closed = folder;
-        CheckTrailingSlash(closed, nullptr);
-        if (!rewrite(pairs, closed, moved)) return false;
-        RemoveTrailingSlash(moved);
+    bool rewriteFolder(const String& folder, String& newFolder) const {  // entries may end in a separator, folders never do
+        if (rewriteOrRepair(pairs, folder, repair, newFolder) == S_OK) return true;
+        String slashedFolder = folder;
+        CheckTrailingSlash(slashedFolder, nullptr);
+        if (!rewrite(pairs, slashedFolder, newFolder)) return false;
+        RemoveTrailingSlash(newFolder);
         return true;
     }
 
-    static bool keepsKind(IWorkspaceName* workspace, const String& moved) {
+    static bool keepsKind(IWorkspaceName* workspace, const String& newFolder) {
         BString factory, path;
         workspace->get_WorkspaceFactoryProgID(&factory);
         workspace->get_PathName(&path);
         if (factory.IsEmpty() || CompareNoCase(factory, L"norvDataSourcesRaster.RasterWorkspaceFactory") == 0)
-            return !isDatabase(FileSystemPath(moved).GetExtension());
+            return !isDatabase(FileSystemPath(newFolder).GetExtension());
         const String extension = FileSystemPath(static_cast<const wchar_t*>(path)).GetExtension();
-        return isDatabase(extension) && FileSystemPath(moved).GetExtension().CompareNoCase(extension) == 0;
+        return isDatabase(extension) && FileSystemPath(newFolder).GetExtension().CompareNoCase(extension) == 0;
     }
     static bool isDatabase(const String& extension) {
         const workspaces::WorkspaceKind* kind = workspaces::findKindOfPath(extension);
@@ -344,7 +344,7 @@ private:
         else query<IDatasetName>(object)->get_Type(&type);
         ComPtr<IName> name;
         RETURN_IF_FAILED(RasterUtil::GetDatasetName(type, path, &name));
-        made.add(name.get());
+        newObjects.add(name.get());
         result = name;
         return S_OK;
     }
@@ -352,10 +352,10 @@ private:
     IStringArray *oldPaths, *newPaths;
     bool cacheLocations, repair;
     std::vector<PathPair> pairs;
-    ObjectSet rewritten;  // workspace names and arguments that were changed in place
-    ObjectSet made;  // objects that have replaced others
-    VisitedObjects open;
-    std::map<IUnknown*, ComPtr<IUnknown>> replacements;  // of objects that `open` keeps
+    ObjectSet changedObjects;  // workspace names and arguments that were changed in place
+    ObjectSet newObjects;  // objects that have replaced others
+    VisitedObjects visitedObjects;
+    std::map<IUnknown*, ComPtr<IUnknown>> replacements;  // of objects that `visitedObjects` keeps
 };
 
 }
@@ -366,10 +366,10 @@ HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_
     std::vector<PathPair> pairs;
     String result;
     RETURN_IF_FAILED(pairsOf(oldPaths, newPaths, pairs));
-    const HRESULT rewritten = rewriteOrRepair(pairs, String(path), repair != 0, result);
-    RETURN_IF_FAILED(rewritten);
+    const HRESULT status = rewriteOrRepair(pairs, String(path), repair != 0, result);
+    RETURN_IF_FAILED(status);
     *newPath = result.ToBSTR();
-    return rewritten;
+    return status;
 }
 
 namespace RasterUtil {
@@ -379,22 +379,22 @@ HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArr
     if (replacement) *replacement = nullptr;
     PathWalk walk(oldPaths, newPaths, cacheLocation != 0, repair != 0);
     RETURN_IF_FAILED(walk.begin());
-    ComPtr<IUnknown> changed;
-    const HRESULT result = walk.visit(object, replacement ? &changed : nullptr);
-    if (replacement && SUCCEEDED(result)) changed.copyTo(replacement);
+    ComPtr<IUnknown> newObject;
+    const HRESULT result = walk.visit(object, replacement ? &newObject : nullptr);
+    if (replacement && SUCCEEDED(result)) newObject.copyTo(replacement);
     return result;
 }
 
 void MatchTrailingSlash(IStringArray* oldPaths, IStringArray* newPaths) {
     std::vector<PathPair> pairs;
     if (FAILED(pairsOf(oldPaths, newPaths, pairs))) return;
-    const auto isClosed = [](const String& path) { return path[path.Length() - 1] == separatorOf(path); };
+    const auto hasTrailingSlash = [](const String& path) { return path[path.Length() - 1] == separatorOf(path); };
     for (size_t i = 0; i < pairs.size(); ++i) {
         auto& [from, to] = pairs[i];
-        if (from.IsEmpty() || to.IsEmpty() || isClosed(from) == isClosed(to)) continue;
-        String& open = isClosed(from) ? to : from;
-        CheckTrailingSlash(open, nullptr);
-        (isClosed(to) && &open == &to ? newPaths : oldPaths)->put_Element(int32_t(i), BString(open));
+        if (from.IsEmpty() || to.IsEmpty() || hasTrailingSlash(from) == hasTrailingSlash(to)) continue;
+        String& path = hasTrailingSlash(from) ? to : from;
+        CheckTrailingSlash(path, nullptr);
+        (hasTrailingSlash(to) && &path == &to ? newPaths : oldPaths)->put_Element(int32_t(i), BString(path));
     }
 }
 

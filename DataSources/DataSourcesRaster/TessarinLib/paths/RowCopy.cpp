@@ -55,9 +55,9 @@ bool lacksHeights(IField* field) {
            && !hasHeights;
 }
 
-HRESULT projectShape(IGeometry* shape, ISpatialReference* own, ISpatialReference* target, IField* field) {
-    RETURN_IF_FAILED(shape->putref_SpatialReference(own));
-    if (target) RETURN_IF_FAILED(shape->Project(target));
+HRESULT projectShape(IGeometry* shape, ISpatialReference* sourceReference, ISpatialReference* targetReference, IField* field) {
+    RETURN_IF_FAILED(shape->putref_SpatialReference(sourceReference));
+    if (targetReference) RETURN_IF_FAILED(shape->Project(targetReference));
     const auto heights = query<IZAwareGeometry>(shape);
     VARIANT_BOOL isAware = VARIANT_FALSE;
     if (heights && SUCCEEDED(heights->get_ZAware(&isAware)) && isAware && lacksHeights(field)) {
@@ -142,7 +142,7 @@ HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target) {
     ComPtr<ISpatialReference> reference;
     ComPtr<ICursor> inserter;
     ComPtr<IRowBuffer> row;
-    if (const auto geographic = query<IGeoDataset>(target)) geographic->get_SpatialReference(&reference);
+    if (const auto geoDataset = query<IGeoDataset>(target)) geoDataset->get_SpatialReference(&reference);
     RETURN_IF_FAILED(target->Insert(VARIANT_TRUE, &inserter));
     RETURN_IF_FAILED(target->CreateRowBuffer(&row));
     return CopyRows(source, row.get(), reference.get(), options, map, inserter.get());
@@ -168,7 +168,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         columns.push_back(std::move(column));
     }
 
-    const auto stored = query<IStoredValues>(row);
+    const auto storedValues = query<IStoredValues>(row);
     for (ComPtr<IRow> from;;) {
         RETURN_IF_FAILED(source->NextRow(&from));
         if (!from) return S_OK;
@@ -179,7 +179,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         for (int32_t i = 0; i < fieldMap.Count(); ++i) {
             const Column& column = columns[size_t(i)];
             if (column.source < 0 && !options) continue;
-            if (column.source >= 0 && stored && stored->TakeValue(i, from.get(), column.source) == S_OK) continue;
+            if (column.source >= 0 && storedValues && storedValues->TakeValue(i, from.get(), column.source) == S_OK) continue;
             Variant value;
             if (column.source < 0) value = column.wantsShape && shape ? grid.toText(shape.get()) : column.constant;
             else {
@@ -190,9 +190,9 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
                 }
             }
             if (value.IsEmpty() && column.source < 0 && !column.wantsShape) continue;  // no row has a value here
-            HRESULT put = row->put_Value(i, value.IsEmpty() || value.vt == VT_NULL ? column.missing : value);
-            if (put == TABLE_E_VALUE_REFUSED) put = row->put_Value(i, column.missing);
-            if (FAILED(put) && put != TABLE_E_VALUE_REFUSED) return put;
+            HRESULT writeStatus = row->put_Value(i, value.IsEmpty() || value.vt == VT_NULL ? column.missing : value);
+            if (writeStatus == TABLE_E_VALUE_REFUSED) writeStatus = row->put_Value(i, column.missing);
+            if (FAILED(writeStatus) && writeStatus != TABLE_E_VALUE_REFUSED) return writeStatus;
         }
         RETURN_IF_FAILED(target->InsertRow(row, nullptr));
     }
@@ -204,10 +204,10 @@ HRESULT ConstructRecordSetFromJSON(const wchar_t* text, IRecordSet** records) {
     const auto json = createObject<IJSONObject>(CLSID_JSONObject);
     const auto converter = createObject<IRecordSetConverter>(CLSID_RecordSetConverter);
     if (!json || !converter) return E_FAIL;
-    ComPtr<IRecordSet> found;
+    ComPtr<IRecordSet> recordSet;
     RETURN_IF_FAILED(json->Parse(BString(text)));
-    RETURN_IF_FAILED(converter->ReadRecordSet(json.get(), &found));
-    return found ? found.copyTo(records) : S_FALSE;
+    RETURN_IF_FAILED(converter->ReadRecordSet(json.get(), &recordSet));
+    return recordSet ? recordSet.copyTo(records) : S_FALSE;
 }
 
 HRESULT JSONToPropertySet(IJSONObject* object, IPropertySet** properties) {

@@ -19,9 +19,9 @@ String lastExtension(const String& name) {  // ".hdf" alone has none; a colon is
 }
 
 bool isKnownExtension(const String& extension) {
-    for (const wchar_t* known :
+    for (const wchar_t* candidate :
          {L".hdf", L".hdf5", L".h5", L".he5", L".hdf4", L".h4", L".he4", L".grib", L".grb", L".grib2", L".grb2", L".bin", L".dat"})
-        if (extension == known) return true;
+        if (extension == candidate) return true;
     return false;
 }
 
@@ -51,8 +51,8 @@ bool isOtherData(const wchar_t* path) {
     static const boost::regex recordLength("^RECORD LENGTH IN BYTES.*(COMPRESSED|JPL AIRCRAFT)");
     if (isGridHeader(header) || boost::regex_search(header, recordLength)) return true;
     if (count >= 256 && at<int32_t>(bytes, 0) == 1024 && at<int32_t>(bytes, 28) == 4322) return true;  // DIPEx
-    constexpr std::string_view acquired = "ACQUISITION DATE =";  // of the FAST format
-    if (count == 1024 && (bytes.compare(52, acquired.size(), acquired) == 0 || bytes.compare(36, acquired.size(), acquired) == 0))
+    constexpr std::string_view dateLabel = "ACQUISITION DATE =";  // of the FAST format
+    if (count == 1024 && (bytes.compare(52, dateLabel.size(), dateLabel) == 0 || bytes.compare(36, dateLabel.size(), dateLabel) == 0))
         return true;
     if (count >= 640 && at<int16_t>(bytes, 0) == 27 && at<int16_t>(bytes, 12) == 26 && at<int16_t>(bytes, 24) >= 1
         && at<int16_t>(bytes, 24) <= 34)
@@ -77,12 +77,12 @@ template <class Visit> bool anyScientificType(Visit&& visit) {
 
 bool storedTypeName(IMemoryBlobStream* blob, BSTR* name) {
     const auto bytes = query<IBlobBytes>(blob);
-    Variant packed, value;
-    ComPtr<IMemoryBlobStream> unpacked;
+    Variant packedBytes, value;
+    ComPtr<IMemoryBlobStream> stream;
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IPropertySet> properties;
-    if (!bytes || FAILED(bytes->Export(&packed)) || FAILED(UncompressBuffer(packed, nullptr, &unpacked))
-        || FAILED(unpacked->Seek(0, 0, nullptr)) || FAILED(LoadObject(static_cast<IStream*>(unpacked.get()), info)) || !info
+    if (!bytes || FAILED(bytes->Export(&packedBytes)) || FAILED(UncompressBuffer(packedBytes, nullptr, &stream))
+        || FAILED(stream->Seek(0, 0, nullptr)) || FAILED(LoadObject(static_cast<IStream*>(stream.get()), info)) || !info
         || FAILED(info->get_GlobalProperties(&properties)) || !properties || properties->GetProperty(L"RasterType"_bstr, &value) != S_OK
         || value.IsEmpty() || FAILED(ChangeVariantType(&value, &value, 0, VT_BSTR)) || value.Text().IsEmpty())
         return false;
@@ -149,8 +149,8 @@ bool IsScientificRasterDataset(const wchar_t* path, BSTR* rasterType) {
     if (!path || !*path) return false;
     const Variant location(path);
     ComPtr<IMemoryBlobStream> blob;
-    const auto known = createObject<IMultidimensionalInfoCache>(CLSID_MultidimensionalInfoCache);
-    if (known && known->Lookup(location, &blob) == S_OK && blob && (!rasterType || storedTypeName(blob.get(), rasterType))) return true;
+    const auto cache = createObject<IMultidimensionalInfoCache>(CLSID_MultidimensionalInfoCache);
+    if (cache && cache->Lookup(location, &blob) == S_OK && blob && (!rasterType || storedTypeName(blob.get(), rasterType))) return true;
     return anyScientificType([&](IScientificRasterType* type) {
         VARIANT_BOOL reads = VARIANT_FALSE;
         if (type->IsDataSource(location, &reads) != S_OK || !reads) return false;

@@ -86,9 +86,9 @@ ImageViewInstaller::ImageViewInstaller(IBasicImageView* view, IMosaicFunction* m
     if (!mosaic) return;
     saved = std::make_unique<Rule>(mosaic);
     if (!view) return;
-    Variant selected;
-    view->GetProperty(L"MosaicRule.FIDs"_bstr, &selected);
-    mosaic->put_SelectedIds(query<IFIDSet>(selected.Object()).get());
+    Variant selectedIds;
+    view->GetProperty(L"MosaicRule.FIDs"_bstr, &selectedIds);
+    mosaic->put_SelectedIds(query<IFIDSet>(selectedIds.Object()).get());
 }
 
 ImageViewInstaller::~ImageViewInstaller() {

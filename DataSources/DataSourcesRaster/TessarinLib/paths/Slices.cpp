@@ -24,13 +24,13 @@ ComPtr<IDimensionalDefinition> itemOf(IMultidimensionalDefinition* definition, i
 
 // every requested range contains one of the slice's values
 bool matches(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* request) {
-    int32_t wanted = 0, own = 0;
-    request->get_Count(&wanted);
-    slice->get_Count(&own);
-    for (int32_t i = 0; i < wanted; ++i) {
+    int32_t requestCount = 0, sliceCount = 0;
+    request->get_Count(&requestCount);
+    slice->get_Count(&sliceCount);
+    for (int32_t i = 0; i < requestCount; ++i) {
         const auto range = itemOf(request, i);
         bool found = false;
-        for (int32_t k = 0; k < own && !found; ++k) {
+        for (int32_t k = 0; k < sliceCount && !found; ++k) {
             ComPtr<IDimensionalDefinition> common;
             const auto value = query<IDimensionalIntersection>(itemOf(slice, k));
             found = value && SUCCEEDED(value->Intersect(range.get(), &common)) && common;
@@ -47,14 +47,14 @@ namespace RasterUtil {
 HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IArray** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     if (!slices || !definition) return ComPtr<IArray>(slices).copyTo(result);
-    const auto kept = createObject<IArray>(CLSID_ObjectArray);
-    if (!kept) return E_FAIL;
+    const auto matchingSlices = createObject<IArray>(CLSID_ObjectArray);
+    if (!matchingSlices) return E_FAIL;
     for (int32_t i = 0, count = countOf(slices); i < count; ++i) {
         const auto element = elementOf(slices, i);
         const auto slice = query<IMultidimensionalDefinition>(element);
-        if (slice && matches(slice.get(), definition)) RETURN_IF_FAILED(kept->Add(element.get()));
+        if (slice && matches(slice.get(), definition)) RETURN_IF_FAILED(matchingSlices->Add(element.get()));
     }
-    return countOf(kept.get()) ? kept.copyTo(result) : S_FALSE;
+    return countOf(matchingSlices.get()) ? matchingSlices.copyTo(result) : S_FALSE;
 }
 
 HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, std::vector<int>& indexes) {

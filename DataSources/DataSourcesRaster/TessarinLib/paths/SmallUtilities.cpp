@@ -84,7 +84,7 @@ bool ValueFound(IStringArray* values, const wchar_t* text) {
 
 bool ValueFound(IDoubleArray* values, double value) {
     bool found = false;
-    eachNumber(values, [&](double one) { return found = one == value; });
+    eachNumber(values, [&](double element) { return found = element == value; });
     return found;
 }
 
@@ -137,8 +137,8 @@ HRESULT SaveObject(IUnknown* object, IMemoryBlobStream** stream) {
     if (!query<IPersistStream>(object)) return E_INVALIDARG;
     const auto blob = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
     if (!blob) return E_OUTOFMEMORY;
-    const HRESULT saved = ::SaveObject(object, blob.get(), 0);
-    return saved == S_OK ? blob.copyTo(stream) : saved;
+    const HRESULT status = ::SaveObject(object, blob.get(), 0);
+    return status == S_OK ? blob.copyTo(stream) : status;
 }
 
 HRESULT CompareObject(IUnknown* first, IUnknown* second) {
@@ -216,8 +216,8 @@ HRESULT JSONToValueArray(IJSONArray* json, IUnknown** values) {
 
 bool WillLog(ILog* log, int32_t level) {
     const auto filter = query<ILogFilter>(log);
-    VARIANT_BOOL taken = VARIANT_FALSE;
-    return log && (!filter || (SUCCEEDED(filter->WillLog(level, &taken)) && taken == VARIANT_TRUE));
+    VARIANT_BOOL isAccepted = VARIANT_FALSE;
+    return log && (!filter || (SUCCEEDED(filter->WillLog(level, &isAccepted)) && isAccepted == VARIANT_TRUE));
 }
 
 }

@@ -112,20 +112,20 @@ HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray*
     if (!fields || FAILED(fields->get_FieldCount(&fieldCount)) || fieldCount == 0 || !excluded
         || FAILED(excluded->get_Count(&excludedCount)) || excludedCount == 0)
         return S_FALSE;
-    std::set<String, StringLess> left, kept;
+    std::set<String, StringLess> excludedNames, includedNames;
     for (int32_t i = 0; i < excludedCount; ++i) {
         BString name;
-        if (SUCCEEDED(excluded->get_Element(i, &name))) left.insert(String(name));
+        if (SUCCEEDED(excluded->get_Element(i, &name))) excludedNames.insert(String(name));
     }
     for (int32_t i = 0; i < fieldCount; ++i) {
         ComPtr<IField> field;
         BString name;
         if (SUCCEEDED(fields->get_Field(i, &field)) && field && SUCCEEDED(field->get_Name(&name)) && !name.IsEmpty()
-            && !left.contains(String(name)))
-            kept.insert(String(name));
+            && !excludedNames.contains(String(name)))
+            includedNames.insert(String(name));
     }
     String names(L"");
-    for (const String& name : kept) {
+    for (const String& name : includedNames) {
         if (!names.IsEmpty()) names += L',';
         names += name;
     }
@@ -139,21 +139,21 @@ HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometr
     if (count == 0) return S_FALSE;
     constexpr int32_t maxFields = 1000;
     for (int32_t i = 0; i < (count < 0 ? maxFields : count) && templates[i].name && *templates[i].name; ++i) {
-        const TableFieldProperties& wanted = templates[i];
-        if (find(fields, wanted.name) >= 0) continue;
+        const TableFieldProperties& fieldTemplate = templates[i];
+        if (find(fields, fieldTemplate.name) >= 0) continue;
         const auto field = createObject<IFieldEdit>(CLSID_Field);
         if (!field) return E_FAIL;
-        field->put_Name(BString(wanted.name));
-        field->put_AliasName(BString(wanted.aliasName));
-        field->put_Type(wanted.fieldType);
-        field->put_Length(wanted.length);
-        field->put_Precision(wanted.precision);
-        field->put_Scale(wanted.scale);
-        field->put_Required(wanted.required);
-        field->put_IsNullable(wanted.isNullable);
-        field->put_DefaultValue(wanted.defaultValue);
-        if (wanted.fieldType == norvFieldGeometry) field->putref_GeometryDef(geometry);
-        if (wanted.fieldType == norvFieldRaster) field->putref_RasterDef(raster);
+        field->put_Name(BString(fieldTemplate.name));
+        field->put_AliasName(BString(fieldTemplate.aliasName));
+        field->put_Type(fieldTemplate.fieldType);
+        field->put_Length(fieldTemplate.length);
+        field->put_Precision(fieldTemplate.precision);
+        field->put_Scale(fieldTemplate.scale);
+        field->put_Required(fieldTemplate.required);
+        field->put_IsNullable(fieldTemplate.isNullable);
+        field->put_DefaultValue(fieldTemplate.defaultValue);
+        if (fieldTemplate.fieldType == norvFieldGeometry) field->putref_GeometryDef(geometry);
+        if (fieldTemplate.fieldType == norvFieldRaster) field->putref_RasterDef(raster);
         RETURN_IF_FAILED(edit->AddField(field.get()));
     }
     return S_OK;

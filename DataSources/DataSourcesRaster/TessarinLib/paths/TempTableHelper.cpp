@@ -34,9 +34,9 @@ struct TableCopy {
 
     ~TableCopy() {
         table.reset();
-        if (const auto known = objectCache(); known && !key.IsEmpty()) {
-            known->Remove(Variant(static_cast<const wchar_t*>(key)));
-            known->Remove(Variant(static_cast<const wchar_t*>(folder)));
+        if (const auto cache = objectCache(); cache && !key.IsEmpty()) {
+            cache->Remove(Variant(static_cast<const wchar_t*>(key)));
+            cache->Remove(Variant(static_cast<const wchar_t*>(folder)));
         }
         if (const auto dataset = query<IDataset>(workspace)) dataset->Delete();
     }
@@ -57,27 +57,27 @@ ComPtr<IWorkspace> createGeodatabase(String& path) {
     String name = StringFromGUID(guid).Trim(L"{}");
     name.Replace(L"-", L"");
     name = L"mx" + name;
-    FileSystemPath place(GetTempPath());
-    place.AppendFile(name);
-    place.SetExtension(L"jov");
-    path = place.Text();
+    FileSystemPath filePath(GetTempPath());
+    filePath.AppendFile(name);
+    filePath.SetExtension(L"jov");
+    path = filePath.Text();
     const auto connection = createObject<IPropertySet>(CLSID_PropertySet);
     const auto factory = createObject<IWorkspaceFactory>(CLSID_FileJOVWorkspaceFactory);
-    ComPtr<IWorkspaceName> made;
+    ComPtr<IWorkspaceName> workspaceName;
     ComPtr<IWorkspace> workspace;
     if (!connection || !factory) return nullptr;
     connection->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path)));
-    if (SUCCEEDED(factory->Create(BString(GetTempPath()), BString(name), connection.get(), 0, &made)))
+    if (SUCCEEDED(factory->Create(BString(GetTempPath()), BString(name), connection.get(), 0, &workspaceName)))
         factory->Open(connection.get(), 0, &workspace);
     return workspace;
 }
 
 ComPtr<ITable> createTable(IWorkspace* workspace, ITable* source, const BString& name) {
-    ComPtr<IFields> fields, own;
+    ComPtr<IFields> fields, sourceFields;
     VARIANT_BOOL hasIdentifier = VARIANT_TRUE;
-    source->get_Fields(&own);
+    source->get_Fields(&sourceFields);
     source->get_HasOID(&hasIdentifier);
-    if (FAILED(CloneAs(own.get(), &fields)) || !fields) return nullptr;
+    if (FAILED(CloneAs(sourceFields.get(), &fields)) || !fields) return nullptr;
     int32_t index = -1;
     if (!hasIdentifier && SUCCEEDED(fields->FindField(L"Objectid"_bstr, &index)) && index >= 0) {
         ComPtr<IField> field;
@@ -95,28 +95,28 @@ ComPtr<ITable> createTable(IWorkspace* workspace, ITable* source, const BString&
     return SUCCEEDED(loader->Load(source, table.get())) ? table : nullptr;
 }
 
-std::shared_ptr<TableCopy> copyTable(ITable* source, const TableLocation& place) {
+std::shared_ptr<TableCopy> copyTable(ITable* source, const TableLocation& location) {
     auto copy = std::make_shared<TableCopy>();
     copy->workspace = createGeodatabase(copy->folder);
     if (!copy->workspace) return nullptr;
     BString name;
-    RasterUtil::ValidateTableName(copy->workspace.get(), FileSystemPath(place.name).GetBaseName(), &name);
+    RasterUtil::ValidateTableName(copy->workspace.get(), FileSystemPath(location.name).GetBaseName(), &name);
     const auto dataset = query<IDataset>(source);
     VARIANT_BOOL canCopy = VARIANT_FALSE;
-    ComPtr<IDataset> copied;
-    if (SUCCEEDED(dataset->CanCopy(&canCopy)) && canCopy) dataset->Copy(name, copy->workspace.get(), &copied);
-    copy->table = query<ITable>(copied);
+    ComPtr<IDataset> newDataset;
+    if (SUCCEEDED(dataset->CanCopy(&canCopy)) && canCopy) dataset->Copy(name, copy->workspace.get(), &newDataset);
+    copy->table = query<ITable>(newDataset);
     if (!copy->table) copy->table = createTable(copy->workspace.get(), source, name);
     return copy->table ? copy : nullptr;
 }
 
 void registerCopy(const TableCopy& copy, const String& sourceFolder) {
-    const auto known = objectCache();
+    const auto cache = objectCache();
     const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
-    if (!known || !properties) return;
+    if (!cache || !properties) return;
     properties->SetProperty(L"basepath"_bstr, Variant(static_cast<const wchar_t*>(sourceFolder)));
-    known->Add(Variant(static_cast<const wchar_t*>(copy.key)), copy.table.get());
-    known->Add(Variant(static_cast<const wchar_t*>(copy.folder)), properties.get());
+    cache->Add(Variant(static_cast<const wchar_t*>(copy.key)), copy.table.get());
+    cache->Add(Variant(static_cast<const wchar_t*>(copy.folder)), properties.get());
 }
 
 }
@@ -132,17 +132,17 @@ TempTableHelper::~TempTableHelper() { Reset(); }
 void TempTableHelper::convert() {
     ComPtr<ITable> table;
     if (FAILED(crawler->get_Table(&table)) || !table) return;
-    const TableLocation place(table.get());
-    if (!place.workspace || FileSystemPath(place.name).GetExtension().CompareNoCase(L".csv") != 0) return;
-    const String key = place.key();
+    const TableLocation location(table.get());
+    if (!location.workspace || FileSystemPath(location.name).GetExtension().CompareNoCase(L".csv") != 0) return;
+    const String key = location.key();
     const std::lock_guard guard(Copies::all().lock);
     std::shared_ptr<TableCopy> copy = Copies::all().byKey[key].lock();
     if (!copy) {
-        copy = copyTable(table.get(), place);
+        copy = copyTable(table.get(), location);
         if (!copy) return;
         copy->key = key;
         Copies::all().byKey[key] = copy;
-        registerCopy(*copy, place.folder);
+        registerCopy(*copy, location.folder);
     }
     if (FAILED(crawler->putref_Table(copy->table.get()))) return;
     source = table;

@@ -21,9 +21,9 @@ struct Listing {
     std::vector<std::string> unfinished;
 
     explicit Listing(const std::filesystem::path& folder) {
-        std::error_code none;
-        for (std::filesystem::directory_iterator file(folder.empty() ? "." : folder, none), end; !none && file != end;
-             file.increment(none)) {
+        std::error_code error;
+        for (std::filesystem::directory_iterator file(folder.empty() ? "." : folder, error), end; !error && file != end;
+             file.increment(error)) {
             const std::string name = file->path().filename();
             if (name.starts_with('~') || name.find(unfinishedMark) != name.npos) unfinished.push_back(name);
             ++files;
@@ -37,10 +37,10 @@ struct Listings {
     std::map<std::filesystem::path, Listing> byFolder;
     // A thread of the parent may have held the lock when this process was forked: the process creates its own listings.
     static Listings& Get() {
-        static std::atomic<Listings*> known;
-        Listings* all = known;
-        if (!all || all->process != getpid()) known = all = new Listings;
-        return *all;
+        static std::atomic<Listings*> instance;
+        Listings* listings = instance;
+        if (!listings || listings->process != getpid()) instance = listings = new Listings;
+        return *listings;
     }
 };
 
@@ -53,14 +53,14 @@ bool HasUnfinishedFiles(const std::filesystem::path& path) {
     std::erase_if(byFolder, [now = Clock::now()](const auto& entry) {
         return entry.second.files < 1000 || now - entry.second.time > std::chrono::seconds(10);
     });
-    auto known = byFolder.find(path.parent_path());
-    if (known == byFolder.end()) {
+    auto entry = byFolder.find(path.parent_path());
+    if (entry == byFolder.end()) {
         guard.unlock();  // listing a remote folder takes long, and other threads save to other folders
         Listing listing(path.parent_path());
         guard.lock();
-        known = byFolder.insert_or_assign(path.parent_path(), std::move(listing)).first;
+        entry = byFolder.insert_or_assign(path.parent_path(), std::move(listing)).first;
     }
-    return std::ranges::any_of(known->second.unfinished, [&](const std::string& other) { return other.find(name) != other.npos; });
+    return std::ranges::any_of(entry->second.unfinished, [&](const std::string& other) { return other.find(name) != other.npos; });
 }
 
 void ForgetUnfinishedFiles(const std::filesystem::path& path) {

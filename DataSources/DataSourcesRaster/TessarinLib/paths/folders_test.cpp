@@ -85,8 +85,8 @@ TEST(FolderIterator, LinksInACircleEnd) {
 }
 
 TEST(NameFilters, Patterns) {
-    const std::string own = std::setlocale(LC_ALL, nullptr);
-    const std::locale plain = std::locale::global(std::locale(own));  // as programs in C++ set it
+    const std::string localeName = std::setlocale(LC_ALL, nullptr);
+    const std::locale oldLocale = std::locale::global(std::locale(localeName));  // as programs in C++ set it
     const struct { const wchar_t *pattern, *name; bool matches;
     } cases[] = {{L"*.tif;*.img", L"A.TIF", true},
                  {L"*.tif;*.img", L"b.img", true},
@@ -103,8 +103,8 @@ TEST(NameFilters, Patterns) {
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"IMAGE.TIF", L"*.tif"));
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"a", L""));
     EXPECT_FALSE(RasterUtil::MatchFileNoCase(nullptr, L"*"));
-    std::locale::global(plain);
-    std::setlocale(LC_ALL, own.c_str());
+    std::locale::global(oldLocale);
+    std::setlocale(LC_ALL, localeName.c_str());
 }
 
 TEST(DirectoryListing, FiltersFilesAndPassesFolders) {
@@ -122,8 +122,8 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     const auto object = folder / "store.ywq/dir/a.txt";
     EXPECT_TRUE(RasterUtil::FileExistsHelper(text(object)));
     EXPECT_FALSE(RasterUtil::FileExistsHelper(text(folder / "store.ywq/dir/none.txt")));
-    for (const auto& [place, exists] : {std::pair(folder / "store.ywq/dir", true), {object, false}, {folder.path(), true}})
-        EXPECT_EQ(RasterUtil::FolderExistsHelper(text(place)), exists) << place;
+    for (const auto& [folderPath, exists] : {std::pair(folder / "store.ywq/dir", true), {object, false}, {folder.path(), true}})
+        EXPECT_EQ(RasterUtil::FolderExistsHelper(text(folderPath)), exists) << folderPath;
     std::ofstream(folder / "new.txt") << "new";
     EXPECT_FALSE(RasterUtil::CopyFileHelper(text(folder / "new.txt"), text(object), true));
     EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "old");

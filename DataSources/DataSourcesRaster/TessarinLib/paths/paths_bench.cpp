@@ -33,15 +33,15 @@ void RecogniseCloudPaths(benchmark::State& state) {
 
 const std::filesystem::path& tree() {  // 100,000 files in 100 folders
     static const TemporaryFolder folder;
-    static const bool made = [] {
+    static const bool isFilled = [] {
         for (int i = 0; i < 100; ++i) {
-            const auto below = folder / std::to_string(i);
-            std::filesystem::create_directory(below);
-            for (int k = 0; k < 1000; ++k) std::ofstream(below / (std::to_string(k) + (k % 2 ? ".tif" : ".txt")));
+            const auto subfolder = folder / std::to_string(i);
+            std::filesystem::create_directory(subfolder);
+            for (int k = 0; k < 1000; ++k) std::ofstream(subfolder / (std::to_string(k) + (k % 2 ? ".tif" : ".txt")));
         }
         return true;
     }();
-    (void)made;
+    (void)isFilled;
     return folder.path();
 }
 
@@ -55,11 +55,11 @@ void PlainWalk(benchmark::State& state) {
 }
 
 void ListRasters(benchmark::State& state) {
-    const auto places = createObject<IStringArray>(CLSID_StringArray);
-    places->Add(BString(String(tree().c_str())));
+    const auto folders = createObject<IStringArray>(CLSID_StringArray);
+    folders->Add(BString(String(tree().c_str())));
     for (auto _ : state) {
         FolderIterator iterator;
-        iterator.Reset(places.get(), nullptr, true);
+        iterator.Reset(folders.get(), nullptr, true);
         String path;
         int64_t count = 0;
         while (iterator.Next(path) == S_OK) ++count;

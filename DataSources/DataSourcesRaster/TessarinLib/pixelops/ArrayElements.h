@@ -27,12 +27,12 @@ template <class T> std::span<T> elementsOf(const VARIANT& array) {
 
 template <class T> HRESULT makeArray(const std::vector<T>& numbers, VARIANT* array) {
     const SAFEARRAYBOUND bound{uint32_t(numbers.size()), 0};
-    VARIANT made{};
-    made.vt = VT_ARRAY | elementVariantType<T>;
-    made.parray = SafeArrayCreate(elementVariantType<T>, 1, &bound);
-    if (!made.parray) return E_OUTOFMEMORY;
-    if (!numbers.empty()) std::memcpy(elementsOf<T>(made).data(), numbers.data(), numbers.size() * sizeof(T));
-    *array = made;
+    VARIANT newArray{};
+    newArray.vt = VT_ARRAY | elementVariantType<T>;
+    newArray.parray = SafeArrayCreate(elementVariantType<T>, 1, &bound);
+    if (!newArray.parray) return E_OUTOFMEMORY;
+    if (!numbers.empty()) std::memcpy(elementsOf<T>(newArray).data(), numbers.data(), numbers.size() * sizeof(T));
+    *array = newArray;
     return S_OK;
 }
 

@@ -97,14 +97,14 @@ int32_t ClassifyPixelRect::Init(double newDataMin, double newDataMax, double new
 
 int32_t ClassifyPixelRect::Init(ILongArray* table, double newDataMin, double newDataMax, double newStretchMin, double newStretchMax,
                                 rstPixelType type, double* noData, double* background) {
-    const auto held = ComPtr<ILongArray>::adopt(table);
+    const auto ownedTable = ComPtr<ILongArray>::adopt(table);
     PutMinMax(newDataMin, newDataMax, newStretchMin, newStretchMax);
     const size_t size = tableSize(type);
     if (!size) return initStretch(type, noData, background);
     putMarks(type, noData, background, true);
     const int32_t* values = nullptr;
     int32_t count = 0;
-    if (!held || held->GetData(&values, &count) < 0) return -1;
+    if (!ownedTable || ownedTable->GetData(&values, &count) < 0) return -1;
     std::vector<uint16_t> entries(size, noDataEntry);
     for (size_t i = 0; i < std::min<size_t>(count, size); ++i) entries[i] = uint16_t(values[i]);
     markEntries(entries, marks);

@@ -42,16 +42,16 @@ inline uint64_t read(const uint8_t* mask, size_t start, size_t count) {
 inline void write(uint8_t* mask, size_t start, size_t count, uint64_t bits) {
     uint8_t* bytes = mask + start / 8;
     const size_t shift = start % 8, length = (shift + count + 7) / 8;
-    const uint64_t changed = first(count);
-    bits &= changed;
-    store(bytes, length, (load(bytes, length) & ~(changed >> shift)) | bits >> shift);
-    if (length > 8) bytes[8] = uint8_t((bytes[8] & ~(changed << (8 - shift))) | bits << (8 - shift));
+    const uint64_t selection = first(count);
+    bits &= selection;
+    store(bytes, length, (load(bytes, length) & ~(selection >> shift)) | bits >> shift);
+    if (length > 8) bytes[8] = uint8_t((bytes[8] & ~(selection << (8 - shift))) | bits << (8 - shift));
 }
 
 inline void fill(uint8_t* mask, size_t start, size_t count, bool valid) {
-    const size_t head = std::min(count, (8 - start % 8) % 8), whole = (count - head) / 8, tail = count - head - whole * 8;
+    const size_t head = std::min(count, (8 - start % 8) % 8), body = (count - head) / 8, tail = count - head - body * 8;
     if (head) write(mask, start, head, valid ? all : 0);
-    std::memset(mask + (start + head) / 8, valid ? 0xFF : 0, whole);
+    std::memset(mask + (start + head) / 8, valid ? 0xFF : 0, body);
     if (tail) write(mask, start + count - tail, tail, valid ? all : 0);
 }
 
@@ -84,10 +84,10 @@ PIXEL_INLINE void combine(uint8_t* target, size_t targetStart, const uint8_t* so
         write(target, targetStart, bits, Operation::combine(read(target, targetStart, bits), read(source, sourceStart, bits)));
         targetStart += bits, sourceStart += bits, count -= bits;
     };
-    if (const size_t toByte = std::min(count, (8 - targetStart % 8) % 8)) combinePart(toByte);
-    const size_t whole = count / 8 * 8;
-    combineBytes<Operation>(target + targetStart / 8, source + sourceStart / 8, sourceStart % 8, whole / 8);
-    targetStart += whole, sourceStart += whole, count -= whole;
+    if (const size_t head = std::min(count, (8 - targetStart % 8) % 8)) combinePart(head);
+    const size_t wholeBits = count / 8 * 8;
+    combineBytes<Operation>(target + targetStart / 8, source + sourceStart / 8, sourceStart % 8, wholeBits / 8);
+    targetStart += wholeBits, sourceStart += wholeBits, count -= wholeBits;
     if (count > 0) combinePart(count);
 }
 
@@ -101,13 +101,13 @@ PIXEL_LOOP static void combineRows(uint8_t* target, size_t targetStart, size_t t
 }
 
 inline bool isUniform(const uint8_t* mask, size_t start, size_t count, bool valid) {
-    const size_t head = std::min(count, (8 - start % 8) % 8), whole = (count - head) / 8, tail = count - head - whole * 8;
-    const uint64_t wanted = valid ? all : 0;
-    if ((head && read(mask, start, head) != (wanted & first(head)))
-        || (tail && read(mask, start + count - tail, tail) != (wanted & first(tail))))
+    const size_t head = std::min(count, (8 - start % 8) % 8), body = (count - head) / 8, tail = count - head - body * 8;
+    const uint64_t expected = valid ? all : 0;
+    if ((head && read(mask, start, head) != (expected & first(head)))
+        || (tail && read(mask, start + count - tail, tail) != (expected & first(tail))))
         return false;
     const uint8_t* bytes = mask + (start + head) / 8;
-    return whole == 0 || (bytes[0] == uint8_t(wanted) && std::memcmp(bytes, bytes + 1, whole - 1) == 0);  // each byte like the one before
+    return body == 0 || (bytes[0] == uint8_t(expected) && std::memcmp(bytes, bytes + 1, body - 1) == 0);  // each byte like the one before
 }
 inline bool any(const uint8_t* mask, size_t start, size_t count) { return !isUniform(mask, start, count, false); }
 inline bool isFull(const uint8_t* mask, size_t start, size_t count) { return isUniform(mask, start, count, true); }
@@ -127,13 +127,13 @@ PIXEL_INLINE void unpack(uint64_t bits, uint8_t* flags) {
     using Bytes [[gnu::vector_size(16)]] = uint8_t;
     using Fours [[gnu::vector_size(16)]] = uint32_t;
     using Eights [[gnu::vector_size(16)]] = uint64_t;
-    constexpr Bytes own = {128, 64, 32, 16, 8, 4, 2, 1, 128, 64, 32, 16, 8, 4, 2, 1};
+    constexpr Bytes masks = {128, 64, 32, 16, 8, 4, 2, 1, 128, 64, 32, 16, 8, 4, 2, 1};
     const auto twice = [](Bytes x) { return __builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7); };
     for (int half = 0; half < 2; ++half, bits <<= 32) {
         const Fours fourTimes = Fours(twice(twice(Bytes(Eights{__builtin_bswap64(bits), 0}))));  // each of four bytes of the mask
         const Bytes first = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 0, 0, 1, 1)),
                     second = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 2, 2, 3, 3));
-        const Bytes found[] = {Bytes((first & own) == own) & 1, Bytes((second & own) == own) & 1};
+        const Bytes found[] = {Bytes((first & masks) == masks) & 1, Bytes((second & masks) == masks) & 1};
         std::memcpy(flags + 32 * half, found, sizeof found);
     }
 }

@@ -111,11 +111,11 @@ bool PolygonRasterizer::advance() {
         return false;
     }
     std::erase_if(active, [this](const Edge& edge) { return edge.yBottom >= scanY; });
-    const size_t known = active.size();
+    const size_t oldCount = active.size();
     for (; upcoming < edges.size() && edges[upcoming].yTop >= scanY; ++upcoming)
         if (edges[upcoming].yBottom < scanY) active.push_back(edges[upcoming]);
     for (Edge& edge : active) edge.x = edge.xTop + (scanY - edge.yTop) * edge.slope;
-    if (active.size() > known + 8) std::sort(active.begin(), active.end(), [](const Edge& a, const Edge& b) { return a.x < b.x; });
+    if (active.size() > oldCount + 8) std::sort(active.begin(), active.end(), [](const Edge& a, const Edge& b) { return a.x < b.x; });
     for (size_t i = 1; i < active.size(); ++i) {  // insertion sort, since the edges are nearly in order after the row above
         if (active[i - 1].x <= active[i].x) continue;
         const Edge edge = active[i];
@@ -145,9 +145,9 @@ HRESULT PolygonRasterizer::Next(Run* run) {
 
 HRESULT PolygonRasterizer::Next(int32_t* count, Run* runs) {
     if (!count || !runs) return E_POINTER;
-    int32_t filled = 0;
-    while (filled < *count && Next(&runs[filled]) == S_OK) ++filled;
-    *count = filled;
+    int32_t runCount = 0;
+    while (runCount < *count && Next(&runs[runCount]) == S_OK) ++runCount;
+    *count = runCount;
     return S_OK;
 }
 

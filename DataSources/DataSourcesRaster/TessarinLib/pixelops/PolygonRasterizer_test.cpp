@@ -101,14 +101,14 @@ TEST(PolygonRasterizer, takesPolygonsOfManyRingsInOneGo) {
 TEST(PolygonRasterizer, burnsTheCellsThatGdalBurns) {
     GDALAllRegister();
     std::mt19937 random(5);
-    std::uniform_real_distribution<double> place(-20, 220);
+    std::uniform_real_distribution<double> coordinate(-20, 220);
     for (int round = 0; round < 30; ++round) {
         PolygonRasterizer rasterizer;
         OGRPolygon polygon;
         for (int rings = 0; rings < 3; ++rings) {  // overlapping, self-crossing, partly outside
             std::vector<WKSPoint> points(3 + random() % 60);
             OGRLinearRing ring;
-            for (WKSPoint& point : points) point = {place(random), place(random)}, ring.addPoint(point.x, point.y);
+            for (WKSPoint& point : points) point = {coordinate(random), coordinate(random)}, ring.addPoint(point.x, point.y);
             ring.closeRings();
             polygon.addRing(&ring);
             ASSERT_EQ(rasterizer.Add(int32_t(points.size()), points.data(), rings), S_OK);

@@ -73,14 +73,14 @@ HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low,
         const double width = double(high) - low + 1, scale = size == 256 ? width : 255;
         const auto levelAt = [&](double value) { return std::trunc(polynomial(coefficients, value / width) * scale + 0.5); };
         // Straight lines precede and follow the curve.
-        const double stepIn = low > 1 ? levelAt(low - 1.0) / (low - 1) : 0;
-        double in = 0, out = levelAt(high + 1.0);
-        const double stepOut = (size - out) / (size - 1.0 - high);
+        const double lowStep = low > 1 ? levelAt(low - 1.0) / (low - 1) : 0;
+        double lowLevel = 0, highLevel = levelAt(high + 1.0);
+        const double highStep = (size - highLevel) / (size - 1.0 - high);
         for (int32_t value = 0; value < size; ++value) {
             double level = 0;
-            if (value < low) level = in, in += stepIn;
+            if (value < low) level = lowLevel, lowLevel += lowStep;
             else if (value <= high) level = levelAt(value);
-            else level = out, out += stepOut;
+            else level = highLevel, highLevel += highStep;
             RETURN_IF_FAILED(result->Add(rounded(level, 0, 255)));
         }
     }

@@ -26,9 +26,9 @@ private:
 template <class Work> HRESULT loadRows(ITable* table, const Work& insert) {
     const auto mode = query<ITableLoadMode>(table);
     if (mode) mode->put_LoadOnlyMode(VARIANT_TRUE);
-    const HRESULT inserted = guarded(insert);
-    const HRESULT stored = mode ? mode->put_LoadOnlyMode(VARIANT_FALSE) : S_OK;
-    return FAILED(inserted) ? inserted : stored;
+    const HRESULT insertStatus = guarded(insert);
+    const HRESULT storeStatus = mode ? mode->put_LoadOnlyMode(VARIANT_FALSE) : S_OK;
+    return FAILED(insertStatus) ? insertStatus : storeStatus;
 }
 
 inline constexpr double largestCount = 2147483647;

@@ -60,29 +60,29 @@ template <class T> WIDE_INLINE Vector<T> replace(Vector<T> pixels, Bits<T> where
 }
 
 template <class T> WIDE size_t maskAll(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
-    const Vector<T> value = repeat(noData), second = repeat(other);
-    const bool hasSecond = std::memcmp(&noData, &other, sizeof(T)) != 0;
+    const Vector<T> value = repeat(noData), otherValue = repeat(other);
+    const bool hasOther = std::memcmp(&noData, &other, sizeof(T)) != 0;
     size_t start = 0;
     for (; start + lanes<T> <= count; start += lanes<T>) {
         Bits<T> valid = Bits<T>(~Bits<T>(0));
         if (mask) std::memcpy(&valid, mask + start / 8, sizeof valid);
-        const Vector<T> here = load(pixels + start);
-        valid &= Bits<T>(~equal<T>(here, value));
-        if (hasSecond) valid &= Bits<T>(~equal<T>(here, second));
-        if constexpr (std::is_floating_point_v<T>) valid &= equal<T>(here, here);  // NaN does not equal itself
+        const Vector<T> vector = load(pixels + start);
+        valid &= Bits<T>(~equal<T>(vector, value));
+        if (hasOther) valid &= Bits<T>(~equal<T>(vector, otherValue));
+        if constexpr (std::is_floating_point_v<T>) valid &= equal<T>(vector, vector);  // NaN does not equal itself
         if (mask) std::memcpy(mask + start / 8, &valid, sizeof valid);
-        store<T>(pixels + start, replace<T>(here, Bits<T>(~valid), value));
+        store<T>(pixels + start, replace<T>(vector, Bits<T>(~valid), value));
     }
     return start;
 }
 
 template <class T> WIDE size_t markAll(uint8_t* mask, const T* pixels, size_t count, T value, bool isEqual) {
-    const Vector<T> wanted = repeat(value);
+    const Vector<T> values = repeat(value);
     size_t start = 0;
     for (; start + lanes<T> <= count; start += lanes<T>) {
         Bits<T> bits;
         std::memcpy(&bits, mask + start / 8, sizeof bits);
-        const Bits<T> found = equal<T>(load(pixels + start), wanted);
+        const Bits<T> found = equal<T>(load(pixels + start), values);
         bits |= isEqual ? found : Bits<T>(~found);
         std::memcpy(mask + start / 8, &bits, sizeof bits);
     }

@@ -25,7 +25,7 @@ Variant cutText(const Variant& value, int32_t bytes) {
     return Variant(static_cast<const wchar_t*>(String816(text.substr(0, end))));
 }
 
-std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector<int32_t>& positions) {
+std::vector<Target> findTargets(IFields* validFields, ITable* table, const std::vector<int32_t>& positions) {
     std::vector<Target> targets(positions.size());
     BString idName;
     table->get_OIDFieldName(&idName);
@@ -34,17 +34,17 @@ std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector
     table->get_Fields(&fields);
     for (size_t i = 0; i < positions.size(); ++i) {
         if (positions[i] < 0) continue;
-        ComPtr<IField> field, created;
+        ComPtr<IField> field, tableField;
         BString name;
-        if (valid->get_Field(positions[i], &field) < 0 || field->get_Name(&name) < 0) continue;
+        if (validFields->get_Field(positions[i], &field) < 0 || field->get_Name(&name) < 0) continue;
         int32_t index = findField(table, name);
         // A table renames a field that has the same name as its object identifier.
         if (index == id && typeOf(field.get()) != norvFieldObjectId) index = findField(table, String(name) + L"_1");
         if (index < 0 || index == id) continue;
-        if (fields) fields->get_Field(index, &created);
+        if (fields) fields->get_Field(index, &tableField);
         int32_t length = 0;
-        if (created) created->get_Length(&length);
-        targets[i] = {index, typeOf(created.get()), length};
+        if (tableField) tableField->get_Length(&length);
+        targets[i] = {index, typeOf(tableField.get()), length};
     }
     return targets;
 }
@@ -52,14 +52,14 @@ std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector
 HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvWorkspaceType workspaceType,
                  const std::vector<Target>& targets, bool clampCounts) {
     const CountWidthScope narrowCounts(table);
-    const int32_t count = narrowCounts ? findField(table, L"Count") : -1;
+    const int32_t countField = narrowCounts ? findField(table, L"Count") : -1;
     ComPtr<ICursor> inserts;
     ComPtr<IRowBuffer> buffer;
     RETURN_IF_FAILED(table->Insert(VARIANT_FALSE, &inserts));
     RETURN_IF_FAILED(table->CreateRowBuffer(&buffer));
 
-    int64_t copied = 0;
-    for (ComPtr<IRow> row;; ++copied) {
+    int64_t rowCount = 0;
+    for (ComPtr<IRow> row;; ++rowCount) {
         const HRESULT next = rows->NextRow(&row);
         if (next < 0) return next;
         if (next != S_OK || !row) return S_OK;
@@ -68,46 +68,46 @@ HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvW
             if (index < 0) continue;
             Variant value;
             RETURN_IF_FAILED(row->get_Value(int32_t(i), value.Out()));
-            if (index == count && value.IsNumeric() && double(value) > largestCount) {
+            if (index == countField && value.IsNumeric() && double(value) > largestCount) {
                 if (!clampCounts) return TABLE_E_COUNT;
                 value = Variant(int32_t(0));
             }
             if (value.vt == VT_EMPTY || value.vt == VT_NULL) value = missingValue(workspaceType, type);
-            const HRESULT put = buffer->put_Value(index, value);
-            if (put == TABLE_E_VALUE_REFUSED)
+            const HRESULT putStatus = buffer->put_Value(index, value);
+            if (putStatus == TABLE_E_VALUE_REFUSED)
                 buffer->put_Value(index, type == norvFieldText && value.vt == VT_BSTR ? cutText(value, length)
                                                                                       : missingValue(workspaceType, type));
-            else if (put < 0) return put;
+            else if (putStatus < 0) return putStatus;
         }
         RETURN_IF_FAILED(inserts->InsertRow(buffer.get(), nullptr));
-        if (copied % rowsPerReport == 0 && status.FirePosition(int32_t(std::min<int64_t>(copied + 1, INT32_MAX))) != S_OK)
+        if (rowCount % rowsPerReport == 0 && status.FirePosition(int32_t(std::min<int64_t>(rowCount + 1, INT32_MAX))) != S_OK)
             return RASTER_E_CANCELLED;
     }
 }
 
 // For datasets that build no table themselves: the rows whose values occur in their cells, with new counts.
 HRESULT storeMatchingRows(ITable* table, IRasterDataset2* target, IRasterDatasetEdit* edit) {
-    ComPtr<IRaster> cells;
+    ComPtr<IRaster> raster;
     ComPtr<IUniqueValuesBuilder> builder;
     ComPtr<IUniqueValues> values;
     rstPixelType type = rstPixelUnknown;
-    RETURN_IF_FAILED(target->CreateFullRaster(&cells));
-    if (const auto properties = query<IRasterProps>(cells)) properties->get_PixelType(&type);
+    RETURN_IF_FAILED(target->CreateFullRaster(&raster));
+    if (const auto properties = query<IRasterProps>(raster)) properties->get_PixelType(&type);
     if (type < rstPixelU1 || type > rstPixelS32) return E_INVALIDARG;  // cells of other types may all differ
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValuesBuilder, builder));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValues, values));
-    RETURN_IF_FAILED(builder->FromRaster(cells.get(), 0, values.get()));
+    RETURN_IF_FAILED(builder->FromRaster(raster.get(), 0, values.get()));
 
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IWorkspace> memory;
-    ComPtr<IDataset> matching;
+    ComPtr<IDataset> matchingTable;
     const String name = GetUniqueName();
     RETURN_IF_FAILED(HxCreateInstance(CLSID_InMemoryWorkspaceFactory, factory));
     RETURN_IF_FAILED(factory->OpenFromFile(L"GPInMemoryWorkspace"_bstr, 0, &memory));
-    RETURN_IF_FAILED(CopyVAT(table, name, L"", memory.get(), &matching, true));
+    RETURN_IF_FAILED(CopyVAT(table, name, L"", memory.get(), &matchingTable, true));
     HRESULT hr = CopyVAT(values.get(), name, L"", memory.get(), nullptr);
-    if (hr >= 0) hr = edit->AlterAttributeTable(query<ITable>(matching).get());
-    matching->Delete();
+    if (hr >= 0) hr = edit->AlterAttributeTable(query<ITable>(matchingTable).get());
+    matchingTable->Delete();
     return hr;
 }
 
@@ -141,22 +141,22 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
     if (!table || !target) return S_OK;
     const auto edit = query<IRasterDatasetEdit>(target);
     const auto dataset = query<IRasterDatasetImpl>(target);
-    const auto storeWhole = [&] { if (edit) edit->AlterAttributeTable(table); };
-    if (!dataset) { storeWhole(); return S_OK; }
+    const auto storeTable = [&] { if (edit) edit->AlterAttributeTable(table); };
+    if (!dataset) { storeTable(); return S_OK; }
 
     BString format;
     target->get_Format(&format);
-    HRESULT built = S_OK;
+    HRESULT status = S_OK;
     if (format != L"GRID") {
-        if (showsWholeBands(raster)) { storeWhole(); return S_OK; }
-        built = dataset->BuildAttributeTable(VARIANT_TRUE);  // with other pixels than the source, the counts differ
+        if (showsWholeBands(raster)) { storeTable(); return S_OK; }
+        status = dataset->BuildAttributeTable(VARIANT_TRUE);  // with other pixels than the source, the counts differ
     }
     ComPtr<IFields> fields;
     int32_t fieldCount = 0;
     if (table->get_Fields(&fields) >= 0 && fields) fields->get_FieldCount(&fieldCount);
-    if (fieldCount > 3) built = dataset->MergeAttributeTable(table);  // more than id, value and count
-    if (const auto whole = query<IRasterDataset2>(target); built == E_NOTIMPL && whole && edit)
-        storeMatchingRows(table, whole.get(), edit.get());
+    if (fieldCount > 3) status = dataset->MergeAttributeTable(table);  // more than id, value and count
+    if (const auto target2 = query<IRasterDataset2>(target); status == E_NOTIMPL && target2 && edit)
+        storeMatchingRows(table, target2.get(), edit.get());
     return S_OK;
 }
 
@@ -168,18 +168,18 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
 
     // The file of the table "a.tif.vat" is "a.tif.vat.dbf"; of a dataset in a cloud store, a local copy of it.
     RasterUtil::FileAdapter file(String(completeName) + L".vat.dbf");
-    const String local = file.Sync(0);
-    FileSystemPath path(local);
+    const String localPath = file.Sync(0);
+    FileSystemPath path(localPath);
     path.SetExtension(L"");
-    BString name(local.IsEmpty() ? String(completeName) + L".vat" : path.Text());
+    BString name(localPath.IsEmpty() ? String(completeName) + L".vat" : path.Text());
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(dataset->CreateAttributeTableName(&name, &workspace));
     RasterStatusHelper status;
     const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
     if (hr < 0) file.Discard();  // the file in the store is unchanged
     if (hr < 0 || !file.Close()) return hr < 0 ? hr : STG_E_WRITEFAULT;
-    const auto blocks = query<IRasterDataset3>(target);  // checks again which files are next to the dataset
-    return blocks ? blocks->RefreshRasterBlocks() : hr;
+    const auto target3 = query<IRasterDataset3>(target);  // checks again which files are next to the dataset
+    return target3 ? target3->RefreshRasterBlocks() : hr;
 }
 
 static bool hasWideValues(ITable* table) {
@@ -187,13 +187,13 @@ static bool hasWideValues(ITable* table) {
     ComPtr<IFields> fields;
     ComPtr<IField> field;
     BString name;
-    int64_t rows = 0;
-    const int32_t values = findValueField(table);
-    if (values < 0 || FAILED(table->get_Fields(&fields)) || FAILED(fields->get_Field(values, &field)) || FAILED(field->get_Name(&name))
+    int64_t rowCount = 0;
+    const int32_t column = findValueField(table);
+    if (column < 0 || FAILED(table->get_Fields(&fields)) || FAILED(fields->get_Field(column, &field)) || FAILED(field->get_Name(&name))
         || FAILED(HxCreateInstance(CLSID_QueryFilter, filter)))
         return false;
     filter->put_WhereClause(BString(String(name) + L" <= -1000000000"));
-    return SUCCEEDED(table->RowCount(filter.get(), &rows)) && rows > 0;
+    return SUCCEEDED(table->RowCount(filter.get(), &rowCount)) && rowCount > 0;
 }
 
 // `wideValues`: the values do not fit into the ten characters that a dBase file has for integers.
@@ -202,26 +202,26 @@ static HRESULT copyTable(RasterStatusHelper& status, ICursor* rows, const wchar_
     if (created) *created = nullptr;
     const auto tables = query<ITableWorkspace>(workspace);
     if (!tables || !rows) return E_INVALIDARG;
-    ComPtr<IFields> source, valid;
+    ComPtr<IFields> sourceFields, validFields;
     int32_t fieldCount = 0;
-    RETURN_IF_FAILED(rows->get_Fields(&source));
-    RETURN_IF_FAILED(source->get_FieldCount(&fieldCount));
+    RETURN_IF_FAILED(rows->get_Fields(&sourceFields));
+    RETURN_IF_FAILED(sourceFields->get_FieldCount(&fieldCount));
     std::vector<int32_t> positions(fieldCount, -1);
-    RETURN_IF_FAILED(ValidateFields(query<ISQLSyntax>(workspace).get(), source.get(), &valid, positions.data()));
+    RETURN_IF_FAILED(ValidateFields(query<ISQLSyntax>(workspace).get(), sourceFields.get(), &validFields, positions.data()));
 
-    if (const int32_t values = findValueField(valid.get()); wideValues && values >= 0) {
+    if (const int32_t valueField = findValueField(validFields.get()); wideValues && valueField >= 0) {
         ComPtr<IField> field;
-        valid->get_Field(values, &field);
+        validFields->get_Field(valueField, &field);
         if (const auto edit = query<IFieldEdit>(field)) edit->put_Type(norvFieldDouble);
     }
 
     ComPtr<ITable> table;
-    HRESULT hr = CreateVATTable(name, keyword, tables.get(), valid.get(), &table);
+    HRESULT hr = CreateVATTable(name, keyword, tables.get(), validFields.get(), &table);
     if (!table) return hr < 0 ? hr : E_FAIL;
     if (hr >= 0) {
         norvWorkspaceType type = norvWorkspaceFolder;
         workspace->get_Type(&type);
-        const std::vector<Target> targets = findTargets(valid.get(), table.get(), positions);
+        const std::vector<Target> targets = findTargets(validFields.get(), table.get(), positions);
         hr = loadRows(table.get(), [&] { return copyRows(status, rows, table.get(), type, targets, clampCounts); });
     }
     if (hr < 0) deleteTable(table);
@@ -250,10 +250,10 @@ HRESULT CopyVAT(ITable* table, const wchar_t* name, const wchar_t* keyword, IWor
 HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorkspace* workspace, IFields* fields, ITable** table) {
     RETURN_IF_FAILED(answer(nullptr, table));
     if (!workspace || !fields) return E_INVALIDARG;
-    const auto folder = query<IWorkspace>(workspace);
+    const auto baseWorkspace = query<IWorkspace>(workspace);
     norvWorkspaceType type = norvWorkspaceFolder;
     int32_t fieldCount = 0;
-    if (folder) folder->get_Type(&type);
+    if (baseWorkspace) baseWorkspace->get_Type(&type);
     fields->get_FieldCount(&fieldCount);
     if (type == norvWorkspaceRemoteDatabase && fieldCount > 3) {
         const int32_t value = findValueField(fields), count = findCountField(fields);
@@ -266,9 +266,9 @@ HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorksp
     }
     RETURN_IF_FAILED(workspace->CreateTable(const_cast<BSTR>(name), fields, nullptr, nullptr, const_cast<BSTR>(keyword), table));
     const auto file = query<ITableFile>(*table);
-    if (!file || !folder) return S_OK;
+    if (!file || !baseWorkspace) return S_OK;
     BString folderPath;
-    folder->get_PathName(&folderPath);
+    baseWorkspace->get_PathName(&folderPath);
     FileSystemPath path(folderPath);
     path.AppendFile(name);
     path.SetExtension(L"");
@@ -292,7 +292,7 @@ HRESULT ValidateFields(ISQLSyntax* syntax, IFields* source, IFields** valid, int
     ComPtr<IFieldsEdit> fields;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Fields, fields));
     const bool hasRules = bool(query<ITableRules>(syntax));
-    int32_t count = 0, added = 0;
+    int32_t count = 0, validCount = 0;
     source->get_FieldCount(&count);
     for (int32_t i = 0; i < count; ++i) {
         positions[i] = -1;
@@ -318,7 +318,7 @@ HRESULT ValidateFields(ISQLSyntax* syntax, IFields* source, IFields** valid, int
             }
         }
         RETURN_IF_FAILED(fields->AddField(field.get()));
-        positions[i] = added++;
+        positions[i] = validCount++;
     }
     ComPtr<IFieldChecker> checker;
     ComPtr<IUnknown> errors;

@@ -24,7 +24,7 @@ bool anyCountTooLarge(IUniqueValues* values, int32_t valueCount) {
 }
 
 // Updates the rows of an existing table and marks the values that have one.
-HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int32_t countField, bool narrow, std::vector<bool>& written) {
+HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int32_t countField, bool narrow, std::vector<bool>& hasRow) {
     RasterStatusHelper status;
     status.FireStart(table, nullptr);
     ComPtr<ICursor> rows;
@@ -42,7 +42,7 @@ HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int
             RETURN_IF_FAILED(values->GetValueCount(index, &count));
             RETURN_IF_FAILED(row->put_Value(countField, countVariant(count, narrow)));
             RETURN_IF_FAILED(rows->UpdateRow(row.get()));
-            written[index] = true;
+            hasRow[index] = true;
         }
         if (status.FireSteps(1) != S_OK) return RASTER_E_CANCELLED;
     }
@@ -138,11 +138,11 @@ HRESULT writeValues(ITable* table, norvWorkspaceType workspaceType, IUniqueValue
     const int32_t valueField = findValueField(table), countField = findCountField(table);
     if (valueField < 0 || countField < 0) return E_FAIL;
 
-    std::vector<bool> written(valueCount);
-    if (exists) RETURN_IF_FAILED(updateRows(table, values, valueField, countField, bool(narrow), written));
+    std::vector<bool> hasRow(valueCount);
+    if (exists) RETURN_IF_FAILED(updateRows(table, values, valueField, countField, bool(narrow), hasRow));
     std::vector<ValueCount> pairs;
     for (int32_t i = 0; i < valueCount; ++i) {
-        if (written[i]) continue;
+        if (hasRow[i]) continue;
         Variant value;
         double count = 0;
         RETURN_IF_FAILED(values->get_Value(i, value.Out()));
@@ -199,7 +199,7 @@ HRESULT insertColors(ITable* table, const Colors& colors, const std::vector<size
     return S_OK;
 }
 
-HRESULT listValues(ITable* table, int32_t valueField, std::unordered_set<int32_t>& present) {
+HRESULT listValues(ITable* table, int32_t valueField, std::unordered_set<int32_t>& tableValues) {
     ComPtr<ICursor> rows;
     RETURN_IF_FAILED(table->Search(nullptr, VARIANT_FALSE, &rows));
     for (ComPtr<IRow> row;;) {
@@ -213,7 +213,7 @@ HRESULT listValues(ITable* table, int32_t valueField, std::unordered_set<int32_t
         }
         Variant value, number;
         RETURN_IF_FAILED(row->get_Value(valueField, value.Out()));
-        if (value.IsNumeric() && VariantChangeTypeEx(&number, &value, LOCALE_USER_DEFAULT, 0, VT_I4) >= 0) present.insert(number.lVal);
+        if (value.IsNumeric() && VariantChangeTypeEx(&number, &value, LOCALE_USER_DEFAULT, 0, VT_I4) >= 0) tableValues.insert(number.lVal);
     }
 }
 
@@ -221,11 +221,11 @@ HRESULT listValues(ITable* table, int32_t valueField, std::unordered_set<int32_t
 HRESULT updateColors(ITable* table, const Colors& colors, const std::vector<size_t>& entries, const ColorFields& fields) {
     std::unordered_map<int32_t, int32_t> colorOf;
     for (const size_t entry : entries) colorOf.emplace(colors.values[entry], colors.colors[entry]);
-    ComPtr<IFields> list;
+    ComPtr<IFields> tableFields;
     ComPtr<IField> field;
     BString valueName;
-    RETURN_IF_FAILED(table->get_Fields(&list));
-    RETURN_IF_FAILED(list->get_Field(fields.value, &field));
+    RETURN_IF_FAILED(table->get_Fields(&tableFields));
+    RETURN_IF_FAILED(tableFields->get_Field(fields.value, &field));
     RETURN_IF_FAILED(field->get_Name(&valueName));
 
     constexpr size_t valuesPerClause = 400;
@@ -250,9 +250,9 @@ HRESULT updateColors(ITable* table, const Colors& colors, const std::vector<size
             const auto color = value.IsNumeric() ? colorOf.find(int32_t(value)) : colorOf.end();
             if (color == colorOf.end()) continue;
             for (int i = 0; i < 4; ++i) {
-                Variant present;
-                row->get_Value(fields.components[i], present.Out());
-                if (fields.added[i] || present.vt == VT_EMPTY || present.vt == VT_NULL)
+                Variant oldValue;
+                row->get_Value(fields.components[i], oldValue.Out());
+                if (fields.added[i] || oldValue.vt == VT_EMPTY || oldValue.vt == VT_NULL)
                     RETURN_IF_FAILED(row->put_Value(fields.components[i], component(color->second, i)));
             }
             RETURN_IF_FAILED(rows->UpdateRow(row.get()));
@@ -275,22 +275,22 @@ HRESULT completeColors(ITable* table, const Colors& colors) {
     for (int i = 0; i < 4; ++i) fields.components[i] = findField(table, componentNames[i]);
     if (std::min(fields.value, *std::min_element(fields.components, fields.components + 4)) < 0) return E_FAIL;
 
-    std::unordered_set<int32_t> present;
-    RETURN_IF_FAILED(listValues(table, fields.value, present));
+    std::unordered_set<int32_t> tableValues;
+    RETURN_IF_FAILED(listValues(table, fields.value, tableValues));
     std::vector<size_t> updates, inserts;
-    for (size_t i = 0; i < colors.values.size(); ++i) (present.count(colors.values[i]) ? updates : inserts).push_back(i);
+    for (size_t i = 0; i < colors.values.size(); ++i) (tableValues.count(colors.values[i]) ? updates : inserts).push_back(i);
     RETURN_IF_FAILED(insertColors(table, colors, inserts, fields));
     return updateColors(table, colors, updates, fields);
 }
 
 HRESULT createColorTable(const Colors& colors, const wchar_t* name, const wchar_t* keyword, ITableWorkspace* tables,
                          ComPtr<ITable>& table) {
-    ComPtr<IFieldsEdit> list;
+    ComPtr<IFieldsEdit> tableFields;
     RETURN_IF_FAILED(
         createFields({makeField(L"Value", norvFieldInteger), makeField(L"Red", norvFieldInteger), makeField(L"Green", norvFieldInteger),
                       makeField(L"Blue", norvFieldInteger), makeField(L"Opacity", norvFieldInteger)},
-                     list));
-    RETURN_IF_FAILED(CreateVATTable(name, keyword, tables, list.get(), &table));
+                     tableFields));
+    RETURN_IF_FAILED(CreateVATTable(name, keyword, tables, tableFields.get(), &table));
     const CountWidthScope counts(table.get());
     ColorFields fields;
     fields.value = findValueField(table.get());
@@ -340,22 +340,22 @@ HRESULT CopyVAT(IRasterColormap* colormap, const wchar_t* name, const wchar_t* k
 HRESULT ReduceColormapToMatchingValues(IRasterColormap* colormap, IUniqueValues* values, IRasterColormap** result) {
     if (!colormap || !values || !result) return E_INVALIDARG;
     *result = nullptr;
-    Colors all, kept;
-    RETURN_IF_FAILED(all.read(colormap));
-    for (size_t i = 0; i < all.values.size(); ++i) {
+    Colors from, to;
+    RETURN_IF_FAILED(from.read(colormap));
+    for (size_t i = 0; i < from.values.size(); ++i) {
         int32_t index = -1;
         double count = 0;
-        if (values->GetIndex(Variant(all.values[i]), &index) != S_OK || values->GetValueCount(index, &count) < 0 || !(count > 0)) continue;
-        kept.values.push_back(all.values[i]);
-        kept.colors.push_back(all.colors[i]);
+        if (values->GetIndex(Variant(from.values[i]), &index) != S_OK || values->GetValueCount(index, &count) < 0 || !(count > 0)) continue;
+        to.values.push_back(from.values[i]);
+        to.colors.push_back(from.colors[i]);
     }
     ComPtr<IRasterColormap> reduced;
-    Variant colors, list;
+    Variant colorArray, valueArray;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterColormap, reduced));
-    RETURN_IF_FAILED(makeArray(kept.colors, &colors));
-    RETURN_IF_FAILED(makeArray(kept.values, &list));
-    RETURN_IF_FAILED(reduced->put_Colors(colors));
-    RETURN_IF_FAILED(reduced->put_Values(list));
+    RETURN_IF_FAILED(makeArray(to.colors, &colorArray));
+    RETURN_IF_FAILED(makeArray(to.values, &valueArray));
+    RETURN_IF_FAILED(reduced->put_Colors(colorArray));
+    RETURN_IF_FAILED(reduced->put_Values(valueArray));
     return reduced.copyTo(result);
 }
 

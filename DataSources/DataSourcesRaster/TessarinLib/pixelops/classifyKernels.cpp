@@ -58,15 +58,15 @@ template <class T> PIXEL_LOOP void markFrom(int32_t start, uint8_t* mask, const 
 }
 // Sets the bits of the pixels that equal the value, or of those that do not.
 template <class T> void mark(uint8_t* mask, const T* pixels, int32_t columns, T value, bool isEqual) {
-    const int32_t done = int32_t(WidePixels::mark(mask, pixels, columns, value, isEqual));
-    if (done < columns) markFrom(done, mask, pixels, columns, value, isEqual);
+    const int32_t start = int32_t(WidePixels::mark(mask, pixels, columns, value, isEqual));
+    if (start < columns) markFrom(start, mask, pixels, columns, value, isEqual);
 }
 
 template <class T> void markNoData(const Row& row, const Marks& marks) {
     if (marks.hasNoData && row.noDataMask()) mark(row.noDataMask(), row.pixels<T>(), row.block.columns, T(marks.noData), true);
 }
-template <class T> void markDifference(uint8_t* mask, const Row& row, bool wanted, double other) {
-    if (wanted && mask) mark(mask, row.pixels<T>(), row.block.columns, T(other), false);
+template <class T> void markDifference(uint8_t* mask, const Row& row, bool hasValue, double value) {
+    if (hasValue && mask) mark(mask, row.pixels<T>(), row.block.columns, T(value), false);
 }
 
 template <class Derived> struct RowKernel : ClassifyPixelRect::Kernel {
@@ -84,29 +84,29 @@ template <class T, class Entry> PIXEL_INLINE void lookUp(const T* pixels, const 
     constexpr int32_t step = 8 / sizeof(T);
     int32_t i = 0;
     for (; i + step <= count; i += step) {
-        uint64_t several;
-        std::memcpy(&several, pixels + i, sizeof several);
-        for (int32_t k = 0; k < step; ++k) out[i + k] = table[T(several >> 8 * sizeof(T) * k)];
+        uint64_t bytes;
+        std::memcpy(&bytes, pixels + i, sizeof bytes);
+        for (int32_t k = 0; k < step; ++k) out[i + k] = table[T(bytes >> 8 * sizeof(T) * k)];
     }
     for (; i < count; ++i) out[i] = table[pixels[i]];
 }
 
 // Decodes the entries of up to 64 pixels: writes levels to out, returns the bits of NoData and background pixels.
 struct EntryBits { uint64_t noData = 0, background = 0; };
-PIXEL_INLINE EntryBits decodeEntries(const uint16_t* found, uint8_t* out) {
+PIXEL_INLINE EntryBits decodeEntries(const uint16_t* entries, uint8_t* out) {
     alignas(64) uint8_t flags[64];
-    uint16_t all = 0;
+    uint16_t combinedEntries = 0;
     for (int32_t i = 0; i < 64; ++i) {
-        out[i] = uint8_t(found[i]);
-        all |= found[i];
+        out[i] = uint8_t(entries[i]);
+        combinedEntries |= entries[i];
     }
     EntryBits bits;
-    if (all & 0x8000) {
-        for (int32_t i = 0; i < 64; ++i) flags[i] = found[i] >> 15;
+    if (combinedEntries & 0x8000) {
+        for (int32_t i = 0; i < 64; ++i) flags[i] = entries[i] >> 15;
         bits.noData = MaskBits::pack(flags);
     }
-    if (all & backgroundBit) {
-        for (int32_t i = 0; i < 64; ++i) flags[i] = (found[i] & 0xC000) == backgroundBit;
+    if (combinedEntries & backgroundBit) {
+        for (int32_t i = 0; i < 64; ++i) flags[i] = (entries[i] & 0xC000) == backgroundBit;
         bits.background = MaskBits::pack(flags);
     }
     return bits;
@@ -114,16 +114,16 @@ PIXEL_INLINE EntryBits decodeEntries(const uint16_t* found, uint8_t* out) {
 
 template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16_t* entries, int32_t columns, uint8_t* out,
                                                    uint8_t* noDataMask, uint8_t* backgroundMask) {
-    constexpr int32_t piece = 1024;  // long enough for the entries to have reached the cache when they are read again
-    alignas(64) uint16_t found[piece] = {};
-    for (int32_t start = 0; start < columns; start += piece) {
-        const int32_t length = std::min(piece, columns - start);
-        lookUp(pixels + start, entries, length, found);
+    constexpr int32_t chunkSize = 1024;  // long enough for the entries to have reached the cache when they are read again
+    alignas(64) uint16_t pixelEntries[chunkSize] = {};
+    for (int32_t start = 0; start < columns; start += chunkSize) {
+        const int32_t length = std::min(chunkSize, columns - start);
+        lookUp(pixels + start, entries, length, pixelEntries);
         for (int32_t i = 0; i < length; i += 64) {
-            alignas(64) uint8_t last[64];
+            alignas(64) uint8_t lastLevels[64];
             const int32_t n = std::min(64, length - i);
-            const EntryBits bits = decodeEntries(found + i, n == 64 ? out + start + i : last);
-            if (n < 64) std::memcpy(out + start + i, last, n);
+            const EntryBits bits = decodeEntries(pixelEntries + i, n == 64 ? out + start + i : lastLevels);
+            if (n < 64) std::memcpy(out + start + i, lastLevels, n);
             if (noDataMask) orBits(noDataMask, start + i, n, bits.noData);
             if (backgroundMask) orBits(backgroundMask, start + i, n, ~bits.background);
         }
@@ -226,10 +226,10 @@ template <class T> struct ValueRanges : RowKernel<ValueRanges<T>> {
     int shift;
     Marks marks;
 
-    ValueRanges(const std::vector<double>& from, const std::vector<int32_t>& rangeClasses, const Marks& marks) : marks(marks) {
-        for (size_t i = 0; i < from.size(); ++i) {
-            if constexpr (std::is_integral_v<T>) if (from[i] > double(std::numeric_limits<T>::max())) break;
-            const Bits start = i == 0 ? 0 : orderedBits(T(from[i]));  // the first range contains all lower values
+    ValueRanges(const std::vector<double>& rangeStarts, const std::vector<int32_t>& rangeClasses, const Marks& marks) : marks(marks) {
+        for (size_t i = 0; i < rangeStarts.size(); ++i) {
+            if constexpr (std::is_integral_v<T>) if (rangeStarts[i] > double(std::numeric_limits<T>::max())) break;
+            const Bits start = i == 0 ? 0 : orderedBits(T(rangeStarts[i]));  // the first range contains all lower values
             if (i && start == starts.back()) starts.pop_back(), classes.pop_back();
             starts.push_back(start);
             classes.push_back(int16_t(rangeClasses[i]));
@@ -274,9 +274,9 @@ template <class T> struct ValueRanges : RowKernel<ValueRanges<T>> {
         } else {
             uint8_t* out = row.out();
             setBits(row.noDataMask(), row.block.columns, [&, step = size_t(row.block.outStep)](int32_t i) {
-                const int16_t found = classAt(i);
-                out[i * step] = uint8_t(found);
-                return found < 0;
+                const int16_t pixelClass = classAt(i);
+                out[i * step] = uint8_t(pixelClass);
+                return pixelClass < 0;
             });
         }
         markDifference<T>(row.backgroundMask(), row, marks.hasBackground, marks.background);

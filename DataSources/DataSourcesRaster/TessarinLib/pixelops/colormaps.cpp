@@ -5,8 +5,8 @@ inline namespace tessarin {
 HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap) {
     RETURN_IF_FAILED(answer(nullptr, colormap));
     if (!band) return E_INVALIDARG;
-    VARIANT_BOOL has = VARIANT_FALSE;
-    if (band->HasColormap(&has) < 0 || !has) return S_OK;
+    VARIANT_BOOL hasColormap = VARIANT_FALSE;
+    if (band->HasColormap(&hasColormap) < 0 || !hasColormap) return S_OK;
     ComPtr<IRasterColormap> found, remapped;
     RETURN_IF_FAILED(band->get_Colormap(&found));
     const auto remapping = query<IRasterColormapRemap>(found);
@@ -30,15 +30,15 @@ int32_t HasData(IRaster* raster) {
     do {
         ComPtr<IPixelBlock> block;
         cursor->get_PixelBlock(&block);
-        VARIANT_BOOL has = VARIANT_FALSE;
-        if (const auto state = query<IPixelBlockState>(block); state && state->get_HasData(&has) == S_OK && has) return 1;
+        VARIANT_BOOL hasData = VARIANT_FALSE;
+        if (const auto state = query<IPixelBlockState>(block); state && state->get_HasData(&hasData) == S_OK && hasData) return 1;
     } while (cursor->Next(0) == S_OK);
     return 0;
 }
 
 HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelope) {
-    VARIANT_BOOL empty = VARIANT_TRUE;
-    if (!reference || !envelope || envelope->get_IsEmpty(&empty) < 0 || empty) return S_FALSE;
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    if (!reference || !envelope || envelope->get_IsEmpty(&isEmpty) < 0 || isEmpty) return S_FALSE;
     double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
     RETURN_IF_FAILED(envelope->QueryCoords(&xmin, &ymin, &xmax, &ymax));
     if (xmax > xmin && ymax > ymin) {
@@ -46,8 +46,8 @@ HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelop
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PlaceholderTest, test));
         if (test->Test(xmin, ymax, nullptr) == S_OK || test->Test(xmax - xmin, ymax - ymin, nullptr) == S_OK) return S_FALSE;
     }
-    constexpr double smallest = 0.001;  // for points and lines
-    const double width = std::max(xmax - xmin, smallest), height = std::max(ymax - ymin, smallest);
+    constexpr double minSize = 0.001;  // for points and lines
+    const double width = std::max(xmax - xmin, minSize), height = std::max(ymax - ymin, minSize);
     if (const auto horizon = query<IGeographicHorizon>(reference); horizon && (xmin < -180 - 0.0001 * width || xmax > 180 + 0.0001 * width))
         horizon->FitLongitudeRange(xmin, ymin, xmax, ymax);
 

@@ -113,10 +113,10 @@ HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelTyp
             std::memmove(target, source, size_t(count) * bytesPerPixel(fromType));
             return S_OK;
         }
-        const int32_t piece = 4096, size = bytesPerPixel(fromType);
-        double amplitudes[piece];
-        for (int32_t start = 0; start < count; start += piece) {
-            const int32_t n = std::min(piece, count - start);
+        const int32_t chunkSize = 4096, size = bytesPerPixel(fromType);
+        double amplitudes[chunkSize];
+        for (int32_t start = 0; start < count; start += chunkSize) {
+            const int32_t n = std::min(chunkSize, count - start);
             ComputeAmplitude(static_cast<uint8_t*>(source) + size_t(start) * size, amplitudes, fromType, n);
             void* to = static_cast<uint8_t*>(target) + size_t(start) * bytesPerPixel(toType);
             RETURN_IF_FAILED(Convert(amplitudes, to, rstPixelF64, targetType, n, 0, 1, 1));
@@ -124,13 +124,13 @@ HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelTyp
         return S_OK;
     }
     if (offset < 0 || sourceValues < 1 || offset > targetValues - sourceValues) return E_INVALIDARG;
-    const bool known = visitElementType(fromType, [&](auto from) {
+    const bool isSupported = visitElementType(fromType, [&](auto from) {
         visitElementType(toType, [&](auto to) {
             convertValues(static_cast<const decltype(from)*>(source), static_cast<decltype(to)*>(target), count, offset, sourceValues,
                           targetValues);
         });
     });
-    return known ? S_OK : E_INVALIDARG;
+    return isSupported ? S_OK : E_INVALIDARG;
 }
 
 HRESULT Convert(IPixelBlock3* source, int32_t* const bands, IPixelBlock3* target, int32_t offset) {
@@ -148,11 +148,11 @@ HRESULT Convert(IPixelBlock3* source, int32_t* const bands, IPixelBlock3* target
     if (width != sourceWidth || height != sourceHeight) {
         rstPixelType type = rstPixelUnknown;
         source->get_PixelType(0, &type);
-        ComPtr<IPixelBlockInit> resized;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, resized));
-        RETURN_IF_FAILED(resized->Initialize(bandCount, width, height, type));
-        RETURN_IF_FAILED(Copy(0, 0, query<IPixelBlock>(source).get(), query<IPixelBlock>(resized).get()));
-        from = query<IPixelBlock3>(resized);
+        ComPtr<IPixelBlockInit> newBlock;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, newBlock));
+        RETURN_IF_FAILED(newBlock->Initialize(bandCount, width, height, type));
+        RETURN_IF_FAILED(Copy(0, 0, query<IPixelBlock>(source).get(), query<IPixelBlock>(newBlock).get()));
+        from = query<IPixelBlock3>(newBlock);
     }
     for (int32_t band = 0; band < bandCount; ++band) {
         if (bands && bands[band] <= 0) continue;

@@ -25,7 +25,7 @@ PIXEL_LOOP void copyRows(uint8_t* __restrict to, size_t toPitch, const uint8_t* 
         for (size_t i = 0; i < width; ++i) to[i] = from[i];
 }
 
-void copyWhole(const PixelPlane& source, const PixelPlane& target, size_t pixelSize) {
+void copyPlane(const PixelPlane& source, const PixelPlane& target, size_t pixelSize) {
     std::memcpy(target.data, source.data, source.count() * pixelSize);
     if (!target.mask) return;
     if (source.mask) std::memcpy(target.mask, source.mask, (source.count() + 7) / 8);
@@ -35,7 +35,7 @@ void copyWhole(const PixelPlane& source, const PixelPlane& target, size_t pixelS
 void copyWindow(const PixelPlane& source, const PixelPlane& target, size_t pixelSize, const Window& window) {
     if (window.width <= 0 || window.height <= 0) return;
     if (window.width == source.width && window.width == target.width && window.height == source.height && window.height == target.height)
-        return copyWhole(source, target, pixelSize);
+        return copyPlane(source, target, pixelSize);
     const uint8_t* from = source.as<uint8_t>() + (size_t(window.fromRow) * source.width + window.fromColumn) * pixelSize;
     uint8_t* to = target.as<uint8_t>() + (size_t(window.toRow) * target.width + window.toColumn) * pixelSize;
     copyRows(to, target.width * pixelSize, from, source.width * pixelSize, window.width * pixelSize, window.height);
@@ -63,10 +63,10 @@ void copyValues(const PixelPlane& source, const PixelPlane& target, size_t value
 Window clip(int32_t x, int32_t y, int32_t width, int32_t height, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth,
             int32_t targetHeight) {
     const auto clipAxis = [](int64_t offset, int64_t length, int64_t source, int64_t target, int32_t& from, int32_t& to, int32_t& size) {
-        const int64_t first = std::max<int64_t>(-offset, 0), last = std::max<int64_t>(offset, 0);
-        size = int32_t(std::max<int64_t>(std::min({length, target - last, source - first}), 0));
-        from = size ? int32_t(first) : 0;
-        to = size ? int32_t(last) : 0;
+        const int64_t sourceStart = std::max<int64_t>(-offset, 0), targetStart = std::max<int64_t>(offset, 0);
+        size = int32_t(std::max<int64_t>(std::min({length, target - targetStart, source - sourceStart}), 0));
+        from = size ? int32_t(sourceStart) : 0;
+        to = size ? int32_t(targetStart) : 0;
     };
     Window window{};
     clipAxis(x, width, sourceWidth, targetWidth, window.fromColumn, window.toColumn, window.width);
@@ -79,8 +79,8 @@ template <class T> void sliceValues(const T* source, T* target, const uint8_t* m
         const size_t n = std::min<size_t>(64, count - start);
         const uint64_t valid = mask ? MaskBits::read(mask, start, n) : MaskBits::all;
         if (valid >= MaskBits::first(n)) for (size_t i = start; i < start + n; ++i) target[i] = source[i * values];
-        else for (uint64_t left = valid; left; left &= left - 1) {
-            const size_t i = start + 63 - std::countr_zero(left);
+        else for (uint64_t remaining = valid; remaining; remaining &= remaining - 1) {
+            const size_t i = start + 63 - std::countr_zero(remaining);
             target[i] = source[i * values];
         }
     }
@@ -162,11 +162,11 @@ HRESULT Slice(IPixelBlock* source, IPixelBlock* target, int32_t value) {
         if (!a || !b || a.width != b.width || a.height != b.height || b.values != 1 || value < 0 || value >= a.values) return E_INVALIDARG;
         copyMask(a, b, {0, 0, 0, 0, a.width, a.height});
         if (a.type != b.type) return E_INVALIDARG;
-        const bool known = visitElementType(a.type, [&](auto zero) {
+        const bool isSupported = visitElementType(a.type, [&](auto zero) {
             using T = decltype(zero);
             sliceValues(a.as<T>() + value, b.as<T>(), a.mask, a.count(), a.values);
         });
-        if (!known) return E_NOTIMPL;
+        if (!isSupported) return E_NOTIMPL;
     }
     return S_OK;
 }

@@ -7,7 +7,7 @@ namespace {
 
 constexpr double diagonal = 2.82842712474619;  // the distance that is stored as 3, and the largest one that is used
 constexpr double slopePerDrop = 0.02;
-constexpr double pi = 3.14159, quarter = 0.7853975;  // the precision with which stored directions were computed
+constexpr double pi = 3.14159, quarterPi = 0.7853975;  // the precision with which stored directions were computed
 constexpr double weights[] = {0.5, 0.35355};  // cardinal, diagonal
 
 constexpr uint8_t directions[256] = {
@@ -93,12 +93,12 @@ float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type
         const double distance = neighbourhood[2 * cardinals[facet] + 1];
         if (distance == 0) continue;
         const double along = neighbourhood[2 * cardinals[facet]] * slopePerDrop / distance;
-        const double across = neighbourhood[2 * diagonals[facet]] * slopePerDrop / distance, turn = across - along;
-        double angle = quarter, slope = across * 0.7071067811865476;  // straight to the diagonal neighbour
+        const double across = neighbourhood[2 * diagonals[facet]] * slopePerDrop / distance, sideSlope = across - along;
+        double angle = quarterPi, slope = across * 0.7071067811865476;  // straight to the diagonal neighbour
         if (std::abs(along) >= 1e-6) {
-            const double ratio = std::atan(turn / along);
-            if (!(ratio >= 1e-6)) angle = 0, slope = along;
-            else if (ratio <= quarter) angle = ratio, slope = std::sqrt(along * along + turn * turn);
+            const double facetAngle = std::atan(sideSlope / along);
+            if (!(facetAngle >= 1e-6)) angle = 0, slope = along;
+            else if (facetAngle <= quarterPi) angle = facetAngle, slope = std::sqrt(along * along + sideSlope * sideSlope);
         }
         if (slope < bestSlope) continue;  // the last of equal ones is used
         bestSlope = slope;

@@ -57,26 +57,26 @@ template <class Brightness> HRESULT listGammas(int32_t count, Brightness brightn
 
 double gammaFromStatistics(IRasterBandCollection* bands, ILongArray* indexes, rstPixelType type) {
     int32_t count = 0, bandCount = 0;
-    std::vector<int32_t> selected;
+    std::vector<int32_t> bandIndexes;
     bands->get_Count(&bandCount);
     if (indexes) indexes->get_Count(&count);
     for (int32_t i = 0; i < std::min({count, 3, bandCount}); ++i) {
-        selected.push_back(0);
-        indexes->get_Element(i, &selected.back());
+        bandIndexes.push_back(0);
+        indexes->get_Element(i, &bandIndexes.back());
     }
-    if (selected.size() != 3) selected.resize(1);
+    if (bandIndexes.size() != 3) bandIndexes.resize(1);
     double sum = 0;
-    for (size_t i = 0; i < selected.size(); ++i) {
+    for (size_t i = 0; i < bandIndexes.size(); ++i) {
         double brightness = 0;
-        if (!brightnessOf(bands, selected[i], type, brightness)) return 1;
-        sum += brightness * (selected.size() == 3 ? luminance[i] : 1);
+        if (!brightnessOf(bands, bandIndexes[i], type, brightness)) return 1;
+        sum += brightness * (bandIndexes.size() == 3 ? luminance[i] : 1);
     }
     return gammaOf(sum);
 }
 
 // type: that of the computed pixels; rstPixelUnknown: that of the bands.
-HRESULT apply(const GUID& functionClass, rstPixelType type, std::initializer_list<std::pair<const wchar_t*, Variant>> values,
-              ComPtr<IRasterBandCollection>& bands) {
+HRESULT applyFunction(const GUID& functionClass, rstPixelType type, std::initializer_list<std::pair<const wchar_t*, Variant>> values,
+                      ComPtr<IRasterBandCollection>& bands) {
     ComPtr<IRasterFunctionArguments> arguments;
     ComPtr<IRasterFunction> function;
     ComPtr<IFunctionRasterDataset> dataset;
@@ -99,30 +99,30 @@ HRESULT completeIndexes(ComPtr<ILongArray>& indexes) {
     return S_OK;
 }
 
-HRESULT measureBrightness(IRasterBandCollection* source, ILongArray* given, rstPixelType type, double& brightness) {
+HRESULT measureBrightness(IRasterBandCollection* source, ILongArray* bandIndexes, rstPixelType type, double& brightness) {
     ComPtr<IRasterBandCollection> bands(source);
     int32_t count = 0;
     bands->get_Count(&count);
     if (count >= 3) {
-        ComPtr<ILongArray> indexes(given);
+        ComPtr<ILongArray> indexes(bandIndexes);
         RETURN_IF_FAILED(completeIndexes(indexes));
         RETURN_IF_FAILED(
-            apply(CLSID_ExtractBandFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Bands", Variant(indexes)}}, bands));
+            applyFunction(CLSID_ExtractBandFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Bands", Variant(indexes)}}, bands));
     }
     if (type != rstPixelU8)
-        RETURN_IF_FAILED(apply(CLSID_StretchFunction, rstPixelU8,
-                               {{L"Raster", Variant(bands)},
-                                {L"OutputMinimum", Variant(int32_t(0))},
-                                {L"OutputMaximum", Variant(255.0)},
-                                {L"StretchType", Variant(int32_t(5))}},
-                               bands));
+        RETURN_IF_FAILED(applyFunction(CLSID_StretchFunction, rstPixelU8,
+                                       {{L"Raster", Variant(bands)},
+                                        {L"OutputMinimum", Variant(int32_t(0))},
+                                        {L"OutputMaximum", Variant(255.0)},
+                                        {L"StretchType", Variant(int32_t(5))}},
+                                       bands));
     bands->get_Count(&count);
     if (count > 2) {
         ComPtr<IDoubleArray> weights;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, weights));
         for (const double weight : luminance) RETURN_IF_FAILED(weights->Add(weight));
         RETURN_IF_FAILED(
-            apply(CLSID_GrayscaleFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Weights", Variant(weights)}}, bands));
+            applyFunction(CLSID_GrayscaleFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Weights", Variant(weights)}}, bands));
     }
     if (!sameObject(bands.get(), source)) RETURN_IF_FAILED(ComputeStatsHistogram(bands.get()));
     return brightnessOf(bands.get(), 0, rstPixelU8, brightness) ? S_OK : E_FAIL;

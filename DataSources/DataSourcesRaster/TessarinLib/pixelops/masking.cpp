@@ -17,14 +17,14 @@ template <class T> PIXEL_INLINE bool isNoData(T pixel, T noData, T other) {
 template <class T> PIXEL_LOOP void maskPixelsFrom(size_t start, uint8_t* mask, T* pixels, size_t count, T noData, T other) {
     using Sum = std::conditional_t<sizeof(T) == 1, uint8_t,
                                    std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
-    constexpr size_t piece = 512;
-    alignas(64) uint8_t valid[piece];
+    constexpr size_t chunkSize = 512;
+    alignas(64) uint8_t valid[chunkSize];
     for (size_t length; start < count; start += length) {
-        length = std::min(piece, count - start);
-        T* here = pixels + start;
-        Sum hits = 0, lost = 0;  // as wide as a pixel, or vectors would have to be repacked
+        length = std::min(chunkSize, count - start);
+        T* chunk = pixels + start;
+        Sum hits = 0, becameInvalid = 0;  // as wide as a pixel, or vectors would have to be repacked
         if (!mask || MaskBits::isFull(mask, start, length)) {  // nearly always there is no NoData among valid pixels
-            for (size_t i = 0; i < length; ++i) hits |= Sum(isNoData(here[i], noData, other));
+            for (size_t i = 0; i < length; ++i) hits |= Sum(isNoData(chunk[i], noData, other));
             if (!hits) continue;
         }
         for (size_t i = 0; i < length; i += 64) {
@@ -32,14 +32,14 @@ template <class T> PIXEL_LOOP void maskPixelsFrom(size_t start, uint8_t* mask, T
             MaskBits::unpack(mask ? MaskBits::read(mask, start + i, n) : MaskBits::first(n), valid + i);
         }
         for (size_t i = 0; i < length; ++i) {
-            const T pixel = here[i];
-            const Sum hit = isNoData(pixel, noData, other), known = valid[i];
-            const Sum kept = known & (hit ^ 1);
-            lost |= hit & known;
-            here[i] = kept ? pixel : noData;
+            const T pixel = chunk[i];
+            const Sum hit = isNoData(pixel, noData, other), wasValid = valid[i];
+            const Sum isValid = wasValid & (hit ^ 1);
+            becameInvalid |= hit & wasValid;
+            chunk[i] = isValid ? pixel : noData;
         }
-        if (!lost || !mask) continue;
-        for (size_t i = 0; i < length; ++i) valid[i] &= !isNoData(here[i], noData, noData);
+        if (!becameInvalid || !mask) continue;
+        for (size_t i = 0; i < length; ++i) valid[i] &= !isNoData(chunk[i], noData, noData);
         for (size_t i = 0; i < length; i += 64)
             MaskBits::write(mask, start + i, std::min<size_t>(64, length - i), MaskBits::pack(valid + i));
     }
@@ -59,20 +59,20 @@ template <class T> void maskPackedPixels(const uint8_t* mask, T* pixels, size_t 
 
 HRESULT maskPlane(uint8_t* mask, void* pixels, rstPixelType type, const VARIANT& noData, const VARIANT& other, size_t count, bool strict) {
     const rstPixelType element = elementType(type);
-    Variant converted;
-    RETURN_IF_FAILED(VariantCopy(&converted, &noData));
-    if (const HRESULT hr = ChangeType(&converted, element); hr < 0) return strict ? hr : S_OK;
+    Variant typedNoData;
+    RETURN_IF_FAILED(VariantCopy(&typedNoData, &noData));
+    if (const HRESULT hr = ChangeType(&typedNoData, element); hr < 0) return strict ? hr : S_OK;
     HRESULT result = S_OK;
     if (pixels) visitElementType(element, [&](auto zero) {
         using T = decltype(zero);
-        T value{}, second{};
-        if (!NoDataAs(converted, element, &value)) {
+        T value{}, otherValue{};
+        if (!NoDataAs(typedNoData, element, &value)) {
             if (strict) result = E_FAIL;
             return;
         }
-        if (!NoDataAs(other, element, &second)) second = value;
-        if (valuesPerPixel(type) > 1) maskPackedPixels(mask, static_cast<T*>(pixels), count, valuesPerPixel(type), value, second);
-        else maskPixels(mask, static_cast<T*>(pixels), count, value, second);
+        if (!NoDataAs(other, element, &otherValue)) otherValue = value;
+        if (valuesPerPixel(type) > 1) maskPackedPixels(mask, static_cast<T*>(pixels), count, valuesPerPixel(type), value, otherValue);
+        else maskPixels(mask, static_cast<T*>(pixels), count, value, otherValue);
     });
     return result;
 }
@@ -84,14 +84,14 @@ HRESULT maskBands(const VARIANT& noData, const VARIANT& other, const int32_t* ba
     block->get_Planes(&bandCount);
     for (int32_t band = 0; band < bandCount; ++band) {
         if (bands && bands[band] < 0) continue;
-        Variant value, second;
+        Variant value, otherValue;
         GetNoDataElement(noData, band, value);
-        GetNoDataElement(other, band, second);
+        GetNoDataElement(other, band, otherValue);
         if (!value.IsNumeric()) continue;
         rstPixelType type = rstPixelUnknown;
         block->get_PixelType(band, &type);
         const PixelPlane plane = planeOf(block, band);
-        RETURN_IF_FAILED(maskPlane(plane.mask, plane.data, type, value, second, plane.count(), strict));
+        RETURN_IF_FAILED(maskPlane(plane.mask, plane.data, type, value, otherValue, plane.count(), strict));
     }
     return S_OK;
 }
@@ -170,8 +170,8 @@ HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3
         const PixelPlane plane = planeOf(block, band);
         if (!plane || !plane.mask) continue;
         for (int32_t row = 0; row < height; ++row) {
-            const int32_t kept = row < keptRows ? keptColumns : 0;
-            MaskBits::fill(plane.mask, size_t(row) * width + kept, width - kept, false);
+            const int32_t columnsToKeep = row < keptRows ? keptColumns : 0;
+            MaskBits::fill(plane.mask, size_t(row) * width + columnsToKeep, width - columnsToKeep, false);
         }
         Variant value;
         GetNoDataElement(noData, band, value);
@@ -181,12 +181,12 @@ HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3
 }
 
 HRESULT MissingPixelBlock(IPixelBlock* block) {
-    const auto buffers = query<IPixelBlock3>(block);
-    if (!buffers) return E_INVALIDARG;
+    const auto block3 = query<IPixelBlock3>(block);
+    if (!block3) return E_INVALIDARG;
     int32_t bandCount = 0;
-    buffers->get_Planes(&bandCount);
+    block3->get_Planes(&bandCount);
     for (int32_t band = 0; band < bandCount; ++band) {
-        const PixelPlane plane = planeOf(buffers.get(), band);
+        const PixelPlane plane = planeOf(block3.get(), band);
         if (plane && (!plane.mask || MaskBits::any(plane.mask, 0, plane.count()))) return S_FALSE;
     }
     return S_OK;

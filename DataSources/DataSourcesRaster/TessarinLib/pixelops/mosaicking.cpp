@@ -23,11 +23,11 @@ struct Overlay {
             for (int32_t column = 0; column < sourceWidth; column += 64) {
                 const size_t n = std::min(64, sourceWidth - column), from = size_t(row) * sourceWidth + column,
                              to = size_t(y + row) * targetWidth + x + column;
-                const uint64_t valid = sourceMask ? MaskBits::read(sourceMask, from, n) : MaskBits::first(n);
-                if (!valid) continue;
-                const uint64_t before = targetMask ? MaskBits::read(targetMask, to, n) : MaskBits::first(n);
-                merge(from, to, n, valid, before);
-                if (valid & ~before) MaskBits::write(targetMask, to, n, valid | before);
+                const uint64_t sourceValid = sourceMask ? MaskBits::read(sourceMask, from, n) : MaskBits::first(n);
+                if (!sourceValid) continue;
+                const uint64_t targetValid = targetMask ? MaskBits::read(targetMask, to, n) : MaskBits::first(n);
+                merge(from, to, n, sourceValid, targetValid);
+                if (sourceValid & ~targetValid) MaskBits::write(targetMask, to, n, sourceValid | targetValid);
             }
     }
 };
@@ -39,10 +39,10 @@ template <class T> T add(T a, T b) {  // integers wrap
 
 // decide(source, target) where both are valid.
 template <class T, class Decide> void mergePixels(const Overlay& overlay, const T* source, T* target, Decide decide) {
-    overlay.forEachRun([=](size_t from, size_t to, size_t n, uint64_t valid, uint64_t before) {
+    overlay.forEachRun([=](size_t from, size_t to, size_t n, uint64_t sourceValid, uint64_t targetValid) {
         alignas(64) uint8_t sourceFlags[64], targetFlags[64];
-        MaskBits::unpack(valid, sourceFlags);
-        MaskBits::unpack(before, targetFlags);
+        MaskBits::unpack(sourceValid, sourceFlags);
+        MaskBits::unpack(targetValid, targetFlags);
         const T* a = source + from;
         T* b = target + to;
         for (size_t i = 0; i < n; ++i) {
@@ -64,7 +64,7 @@ template <class T> void mergeByType(const Overlay& overlay, rstMosaicOperatorTyp
 }
 
 // The rule's result as a pixel; for U32, clamped to its range.
-template <class T> T narrowed(double value) {
+template <class T> T toPixel(double value) {
     if constexpr (std::is_same_v<T, uint32_t>) return value > 0 ? value < 4294967295.0 ? uint32_t(value) : 4294967295u : 0;
     else return T(value);
 }
@@ -72,15 +72,15 @@ template <class T> T narrowed(double value) {
 template <class T>
 void mergeByRule(const Overlay& overlay, IMosaicOperator* rule, IMosaicOperatorDouble* doubles, const T* source, T* target) {
     constexpr bool usesDoubles = std::is_floating_point_v<T> || std::is_same_v<T, uint32_t>;
-    overlay.forEachRun([&](size_t from, size_t to, size_t n, uint64_t valid, uint64_t before) {
+    overlay.forEachRun([&](size_t from, size_t to, size_t n, uint64_t sourceValid, uint64_t targetValid) {
         for (size_t i = 0; i < n; ++i) {
             const uint64_t bit = uint64_t(1) << (63 - i);
-            if (!(valid & bit)) continue;
+            if (!(sourceValid & bit)) continue;
             T& pixel = target[to + i];
             const int32_t column = int32_t(to % overlay.targetWidth + i), row = int32_t(to / overlay.targetWidth);
-            if (!(before & bit)) pixel = source[from + i];
+            if (!(targetValid & bit)) pixel = source[from + i];
             else if constexpr (usesDoubles) {
-                if (double merged = 0; doubles->Merge(column, row, source[from + i], pixel, &merged) == S_OK) pixel = narrowed<T>(merged);
+                if (double merged = 0; doubles->Merge(column, row, source[from + i], pixel, &merged) == S_OK) pixel = toPixel<T>(merged);
             } else if (int32_t merged = 0; rule->Merge(column, row, source[from + i], pixel, &merged) == S_OK) pixel = T(merged);
         }
     });
@@ -125,9 +125,9 @@ HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, 
     if (pixelType < rstPixelC64 || pixelType > rstPixelC32) return E_FAIL;
 
     const size_t size = bytesPerPixel(pixelType);  // complex pixels have no order: the last one is used
-    overlay.forEachRun([&](size_t from, size_t to, size_t, uint64_t valid, uint64_t) {
-        for (; valid; valid &= valid - 1) {
-            const size_t i = 63 - std::countr_zero(valid);
+    overlay.forEachRun([&](size_t from, size_t to, size_t, uint64_t sourceValid, uint64_t) {
+        for (; sourceValid; sourceValid &= sourceValid - 1) {
+            const size_t i = 63 - std::countr_zero(sourceValid);
             std::memcpy(static_cast<uint8_t*>(targetPixels) + (to + i) * size, static_cast<uint8_t*>(sourcePixels) + (from + i) * size,
                         size);
         }

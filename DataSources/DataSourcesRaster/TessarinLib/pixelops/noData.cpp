@@ -20,9 +20,9 @@ void putUnsigned(VARIANT* out, double value) {
     else put(out, VT_R8, value);
 }
 
-void putSigned(VARIANT* out, double value, VARTYPE smallest) {
-    if (smallest == VT_I1 && value >= -128 && value <= 127) put(out, VT_I1, int8_t(value));
-    else if (smallest != VT_I4 && value >= -32768 && value <= 32767) put(out, VT_I2, int16_t(value));
+void putSigned(VARIANT* out, double value, VARTYPE smallestType) {
+    if (smallestType == VT_I1 && value >= -128 && value <= 127) put(out, VT_I1, int8_t(value));
+    else if (smallestType != VT_I4 && value >= -32768 && value <= 32767) put(out, VT_I2, int16_t(value));
     else if (value >= -2147483648.0 && value <= 2147483647.0) put(out, VT_I4, int32_t(value));
     else put(out, VT_R8, value);
 }
@@ -50,7 +50,7 @@ int32_t countOf(SAFEARRAY* array) {
 }
 
 // A value that no pixel of the type has. With a much larger one, GDAL never ends averaging 32-bit integers.
-void getNone(rstPixelType type, VARIANT* value) {
+void getUnusedValue(rstPixelType type, VARIANT* value) {
     if (type == rstPixelU32 || type == rstPixelS32) put(value, VT_R8, 4294967296.0);
     else GetNoDataValue(type == rstPixelS16 ? rstPixelS32 : type, value);
 }
@@ -123,19 +123,19 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, r
     noData = VARIANT{};
     if (values.Count() == 0) return S_OK;
 
-    Variant missing;
+    Variant unusedValue;
     if (type == VT_EMPTY) {
         rstPixelType widest = rstPixelUnknown;
-        bool gaps = false;
+        bool hasGaps = false;
         for (const VARIANT& value : values) {
-            if (value.vt == VT_EMPTY) gaps = true;
-            else if (const rstPixelType own = VTToPixelType(value.vt); own >= 0) widest = widest < 0 ? own : MaxPixelType(widest, own);
+            if (value.vt == VT_EMPTY) hasGaps = true;
+            else if (const rstPixelType next = VTToPixelType(value.vt); next >= 0) widest = widest < 0 ? next : MaxPixelType(widest, next);
         }
         if (widest == rstPixelUnknown) return S_OK;
-        if (gaps) {
-            GetNoDataValue(widest, &missing);  // getNone leaves this value unchanged for raw pixels
-            getNone(pixels < 0 ? widest : pixels, &missing);
-            widest = MaxPixelType(widest, VTToPixelType(missing.vt));
+        if (hasGaps) {
+            GetNoDataValue(widest, &unusedValue);  // getNone leaves this value unchanged for raw pixels
+            getUnusedValue(pixels < 0 ? widest : pixels, &unusedValue);
+            widest = MaxPixelType(widest, VTToPixelType(unusedValue.vt));
         }
         type = VariantTypeOf(widest);  // holds all of them, whatever their signs
     }
@@ -146,7 +146,7 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, r
     noData.vt = VT_ARRAY | type;
     noData.parray = array;
     for (int32_t i = 0; i < values.Count(); ++i) {
-        const VARIANT& value = values[i].vt == VT_EMPTY ? static_cast<const VARIANT&>(missing) : values[i];
+        const VARIANT& value = values[i].vt == VT_EMPTY ? static_cast<const VARIANT&>(unusedValue) : values[i];
         Variant element;
         RETURN_IF_FAILED(value.vt == type ? VariantCopy(&element, &value)
                                           : VariantChangeTypeEx(&element, &value, LOCALE_USER_DEFAULT, 0, type));
@@ -188,10 +188,10 @@ HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& elemen
     element = VARIANT{};
     if (!(array.vt & VT_ARRAY)) return E_INVALIDARG;
     SAFEARRAY* elements = arrayOf(array);
-    VARIANT read{};
-    if (SafeArrayGetDim(elements) != 1 || SafeArrayGetVartype(elements, &read.vt) < 0) return E_FAIL;
-    const bool isVariant = read.vt == VT_VARIANT;
-    return SafeArrayGetElement(elements, &index, isVariant ? static_cast<void*>(&read) : read.bytes) < 0 ? E_FAIL : (element = read, S_OK);
+    VARIANT copy{};
+    if (SafeArrayGetDim(elements) != 1 || SafeArrayGetVartype(elements, &copy.vt) < 0) return E_FAIL;
+    const bool isVariant = copy.vt == VT_VARIANT;
+    return SafeArrayGetElement(elements, &index, isVariant ? static_cast<void*>(&copy) : copy.bytes) < 0 ? E_FAIL : (element = copy, S_OK);
 }
 
 HRESULT GetNoDataElement(const VARIANT& noData, int32_t band, VARIANT& element) {
@@ -238,15 +238,15 @@ namespace {
 bool changeAll(Variant& noData, rstPixelType type) {
     if (!(noData.vt & VT_ARRAY)) return ChangeType(&noData, type) >= 0;
     BaseArray<VARIANT> elements;
-    std::vector<Variant> changed(size_t(std::max(countOf(arrayOf(noData)), 0)));
-    for (size_t i = 0; i < changed.size(); ++i) {
-        if (GetSafeArrayElement(noData, int32_t(i), changed[i]) < 0 || ChangeType(&changed[i], type) < 0) return false;
-        elements.Append(changed[i]);
+    std::vector<Variant> newElements(size_t(std::max(countOf(arrayOf(noData)), 0)));
+    for (size_t i = 0; i < newElements.size(); ++i) {
+        if (GetSafeArrayElement(noData, int32_t(i), newElements[i]) < 0 || ChangeType(&newElements[i], type) < 0) return false;
+        elements.Append(newElements[i]);
     }
     VARTYPE carrier = VariantTypeOf(elementType(type));
-    Variant made;
-    if (changed.empty() || MakeNoData(elements, carrier, made) < 0 || made.IsEmpty()) return false;
-    noData = std::move(made);
+    Variant newNoData;
+    if (newElements.empty() || MakeNoData(elements, carrier, newNoData) < 0 || newNoData.IsEmpty()) return false;
+    noData = std::move(newNoData);
     return true;
 }
 

@@ -143,10 +143,10 @@ TEST(NoData, widensTheRasterUntilTheValueFits) {
         EXPECT_EQ(found, expected);
         EXPECT_EQ(double(first), double(expectedValue));
     }
-    const auto own = makeRaster({.type = rstPixelU8, .noData = 300});
-    EXPECT_EQ(FixNoData(own.get(), VARIANT{}), S_OK);
+    const auto raster = makeRaster({.type = rstPixelU8, .noData = 300});
+    EXPECT_EQ(FixNoData(raster.get(), VARIANT{}), S_OK);
     rstPixelType widened = rstPixelUnknown;
-    query<IRasterProps>(own)->get_PixelType(&widened);
+    query<IRasterProps>(raster)->get_PixelType(&widened);
     EXPECT_EQ(widened, rstPixelU16);
     EXPECT_EQ(FixNoData(nullptr, VARIANT{}), E_INVALIDARG);
 }

@@ -36,9 +36,9 @@ struct Block {
     ComPtr<IPixelBlock3> pixels;
     PixelPlane plane;
     Block(int32_t width, int32_t height, rstPixelType type, double invalidShare = 0) {
-        ComPtr<IPixelBlockInit> made;
-        if (HxCreateInstance(CLSID_PixelBlock, made) < 0 || made->Initialize(1, width, height, type) < 0) std::abort();
-        pixels = query<IPixelBlock3>(made);
+        ComPtr<IPixelBlockInit> newBlock;
+        if (HxCreateInstance(CLSID_PixelBlock, newBlock) < 0 || newBlock->Initialize(1, width, height, type) < 0) std::abort();
+        pixels = query<IPixelBlock3>(newBlock);
         plane = planeOf(pixels.get(), 0);
         std::mt19937 random(1);
         visitElementType(type, [&](auto zero) {
@@ -182,21 +182,21 @@ struct Scene {
         query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
     }
     ComPtr<IRasterDataset> create(const char* name) const {
-        ComPtr<IRasterDatasetInit> made;
+        ComPtr<IRasterDatasetInit> target;
         ComPtr<IRasterStorageDef> storage;
-        if (HxCreateInstance(CLSID_GdalRasterDataset, made) < 0 || HxCreateInstance(CLSID_RasterStorageDef, storage) < 0) std::abort();
+        if (HxCreateInstance(CLSID_GdalRasterDataset, target) < 0 || HxCreateInstance(CLSID_RasterStorageDef, storage) < 0) std::abort();
         storage->put_Tiled(VARIANT_TRUE);
         storage->put_TileWidth(256), storage->put_TileHeight(256);
         storage->put_CompressionType(norvCompressionLZW);
-        if (made->Create(nullptr, BString(String((folder / name).c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1,
-                         rstPixelU16, nullptr, VARIANT_TRUE, storage.get())
+        if (target->Create(nullptr, BString(String((folder / name).c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1,
+                           rstPixelU16, nullptr, VARIANT_TRUE, storage.get())
             < 0)
             std::abort();
-        return query<IRasterDataset>(made);
+        return query<IRasterDataset>(target);
     }
     std::string path(const char* name) const { return (folder / name).string(); }
 };
-Scene& scene() { static Scene made; return made; }
+Scene& scene() { static Scene instance; return instance; }
 
 void save(benchmark::State& state) {
     const auto source = testing_support::fullRaster(scene().dataset.get());

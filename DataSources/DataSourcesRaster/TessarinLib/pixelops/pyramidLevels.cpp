@@ -12,8 +12,8 @@ int32_t Snap(double scale, norvRasterResamplingHint hint) {
     if (!std::isfinite(scale)) return 0;
     int32_t level = 0;
     for (; scale > 2; scale /= 2) ++level;
-    const bool known = hint >= 0 && size_t(hint) < std::size(thresholds);
-    return scale - 1 > thresholds[known ? hint : norvResamplingHintDefault] ? level + 1 : level;
+    const bool isValidHint = hint >= 0 && size_t(hint) < std::size(thresholds);
+    return scale - 1 > thresholds[isValidHint ? hint : norvResamplingHintDefault] ? level + 1 : level;
 }
 
 int32_t Log2(double a, double b) {
@@ -24,8 +24,8 @@ int32_t Log2(double a, double b) {
 }
 
 int32_t ComputePyramidLevel(int32_t columns, int32_t rows) {
-    const int32_t shorter = std::min(columns, rows);
-    return shorter < 2 ? 0 : int32_t(std::bit_width(uint32_t(shorter))) - 1;
+    const int32_t shorterSide = std::min(columns, rows);
+    return shorterSide < 2 ? 0 : int32_t(std::bit_width(uint32_t(shorterSide))) - 1;
 }
 
 double CubicKernel(double x, double a) {

@@ -39,11 +39,11 @@ void gatherBits(const uint8_t* source, size_t sourceStart, uint8_t* target, size
     flags.resize(width + 64);
     for (size_t i = 0; i < width; i += 64)
         MaskBits::unpack(MaskBits::read(source, sourceStart + i, std::min<size_t>(64, width - i)), &flags[i]);
-    alignas(64) uint8_t picked[64] = {};
+    alignas(64) uint8_t targetFlags[64] = {};
     for (size_t start = 0; start < columns.size(); start += 64) {
         const size_t n = std::min<size_t>(64, columns.size() - start);
-        for (size_t i = 0; i < n; ++i) picked[i] = flags[columns[start + i]];
-        MaskBits::write(target, targetStart + start, n, MaskBits::pack(picked));
+        for (size_t i = 0; i < n; ++i) targetFlags[i] = flags[columns[start + i]];
+        MaskBits::write(target, targetStart + start, n, MaskBits::pack(targetFlags));
     }
 }
 
@@ -88,9 +88,9 @@ template <class T> void decimatePlane(const PixelPlane& source, const PixelPlane
 
 // Calls work(T{}) for pixels of one plain value; complex and packed ones are skipped.
 template <class Work> HRESULT forPlainPixels(const PixelPlane& source, const PixelPlane& target, Work&& work) {
-    const HRESULT alike = CompareElements(source, target);
-    if (alike == S_OK) visitElementType(source.type, work);
-    return alike;
+    const HRESULT status = CompareElements(source, target);
+    if (status == S_OK) visitElementType(source.type, work);
+    return status;
 }
 
 }

@@ -41,29 +41,29 @@ bool leavesOutEmptyBlocks(const String& copyOptions) {
     return false;
 }
 
-constexpr int32_t widestBlock = 2048;
+constexpr int32_t maxBlockWidth = 2048;
 
 bool isStoredInRows(IRaster* raster) {
     ComPtr<IRasterDataset> dataset;
     int32_t columns = 0;
-    if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
-    const auto blocks = query<IRasterDataset3>(dataset);
-    return blocks && blocks->get_BlockWidth(&columns) == S_OK && columns > widestBlock;
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
+    const auto dataset3 = query<IRasterDataset3>(dataset);
+    return dataset3 && dataset3->get_BlockWidth(&columns) == S_OK && columns > maxBlockWidth;
 }
 
 // Whole rows if a file is stored in rows: otherwise each further block in a row would unpack or pack all of the row again. Blocks have many
 // rows, since functions that use neighbouring pixels read the rows between two blocks for both.
 void layOutBlocks(IRaster* source, IRaster* target, Grid& grid) {
-    constexpr double room = 32 << 20, fewest = 16, most = 512;
-    grid.blockWidth = std::min(grid.width, widestBlock);
-    grid.blockHeight = std::min(grid.height, int32_t(most));
+    constexpr double blockBytes = 32 << 20, minRows = 16, maxRows = 512;
+    grid.blockWidth = std::min(grid.width, maxBlockWidth);
+    grid.blockHeight = std::min(grid.height, int32_t(maxRows));
     if (!isStoredInRows(source) && !isStoredInRows(target)) return;
     int32_t bands = 1;
     rstPixelType type = rstPixelU8;
     if (const auto collection = query<IRasterBandCollection>(source)) collection->get_Count(&bands);
     if (const auto properties = query<IRasterProps>(source)) properties->get_PixelType(&type);
     grid.blockWidth = grid.width;
-    grid.blockHeight = std::min(grid.height, int32_t(std::clamp(room / grid.width / bands / bytesPerPixel(type), fewest, most)));
+    grid.blockHeight = std::min(grid.height, int32_t(std::clamp(blockBytes / grid.width / bands / bytesPerPixel(type), minRows, maxRows)));
 }
 
 HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* block) {
@@ -74,9 +74,9 @@ HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* b
         if (!mask.SetSize(grid.width, grid.height)) return E_OUTOFMEMORY;
         mask.SetAllValid();
     }
-    Variant overall;
-    RETURN_IF_FAILED(state->get_OverallMask(overall.Out()));
-    const std::span<uint8_t> bits = elementsOf<uint8_t>(overall);
+    Variant overallMask;
+    RETURN_IF_FAILED(state->get_OverallMask(overallMask.Out()));
+    const std::span<uint8_t> bits = elementsOf<uint8_t>(overallMask);
     double x = 0, y = 0;
     int32_t width = 0, height = 0;
     topLeft->QueryCoords(&x, &y);
@@ -154,16 +154,16 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
 // have means that the band has none. If not, none is stored: other programs, which store 1 to 4 bits as bytes, would use the nearest
 // value that pixels can have instead, and lose these pixels.
 bool canPixelsHave(const Variant& noData, IRasterBandCollection& bands, int32_t count) {
-    bool can = false;
-    for (int32_t i = 0; i < count && !can; ++i) {
+    bool result = false;
+    for (int32_t i = 0; i < count && !result; ++i) {
         ComPtr<IRasterBand> band;
         rstPixelType type = rstPixelUnknown;
         Variant value;
         bands.Item(i, &band);
         if (const auto properties = query<IRasterProps>(band)) properties->get_PixelType(&type);
-        can = SUCCEEDED(GetNoDataElement(noData, i, value)) && SUCCEEDED(ChangeType(&value, std::max(type, rstPixelU8)));
+        result = SUCCEEDED(GetNoDataElement(noData, i, value)) && SUCCEEDED(ChangeType(&value, std::max(type, rstPixelU8)));
     }
-    return can;
+    return result;
 }
 
 }
@@ -209,12 +209,12 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
         return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"SaveAs", RasterUtil::AutoLock::Error(L"READ", target), nullptr);
 
     ComPtr<IPnt> size;
-    ComPtr<IRasterCursorInit> start;
+    ComPtr<IRasterCursorInit> cursorInit;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, size));
     RETURN_IF_FAILED(size->PutCoords(grid.blockWidth, grid.blockHeight));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, start));
-    RETURN_IF_FAILED(start->InitializeEx(source, size.get(), a, b, c, d));
-    const auto cursor = query<IRasterCursor>(start);
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, cursorInit));
+    RETURN_IF_FAILED(cursorInit->InitializeEx(source, size.get(), a, b, c, d));
+    const auto cursor = query<IRasterCursor>(cursorInit);
     if (!cursor) return E_NOINTERFACE;
 
     BitMask mask;
@@ -268,9 +268,9 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     if (layout == 1 && (sourceLayout & 1)) {
         ComPtr<IMultidimensionalInfo> info;
         to->get_MultidimensionalInfo(&info);
-        const auto list = query<IMultidimensionalInfo2>(info);
+        const auto info2 = query<IMultidimensionalInfo2>(info);
         ComPtr<IArray> slices;
-        if (!list || list->GetAllSlices(&slices) < 0 || !slices) return E_UNEXPECTED;
+        if (!info2 || info2->GetAllSlices(&slices) < 0 || !slices) return E_UNEXPECTED;
         int32_t count = 0;
         slices->get_Count(&count);
         const RasterPropertyHelper restoreSource(source, saveRasterAll), restoreTarget(target, saveRasterAll);
@@ -326,11 +326,11 @@ HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, 
         CopyVAT(table.get(), source, target);
     }
 
-    Variant wanted;
-    if (options) options->GetProperty(L"ComputeStats"_bstr, wanted.Out());
+    Variant computeStats;
+    if (options) options->GetProperty(L"ComputeStats"_bstr, computeStats.Out());
     BString format;
     target->get_Format(&format);
-    if ((wanted.vt != VT_BOOL || wanted.boolVal) && format != L"GRID" && maskPath.IsEmpty())
+    if ((computeStats.vt != VT_BOOL || computeStats.boolVal) && format != L"GRID" && maskPath.IsEmpty())
         if (const auto statistics = query<IDatasetStatistics>(target)) statistics->ComputeStatistics(0);
     return S_OK;
 }
@@ -348,9 +348,9 @@ HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target) {
     }
     rstRepresentationType representation = rstRepresentationThematic;
     if (!colormap && !table) {
-        ComPtr<IRasterBand> first;
-        if (const auto sourceBands = query<IRasterBandCollection>(source)) sourceBands->Item(0, &first);
-        if (!first || first->get_RepresentationType(&representation) < 0) representation = rstRepresentationContinuous;
+        ComPtr<IRasterBand> firstBand;
+        if (const auto sourceBands = query<IRasterBandCollection>(source)) sourceBands->Item(0, &firstBand);
+        if (!firstBand || firstBand->get_RepresentationType(&representation) < 0) representation = rstRepresentationContinuous;
     }
 
     Variant noData;

@@ -17,17 +17,17 @@ ComPtr<IStatsHistogram> estimateOf(IRasterBandImpl* band) {
     return estimate;
 }
 
-template <class Object, class Answer> bool isTrue(Object* object, HRESULT (Answer::*question)(VARIANT_BOOL*)) {
-    VARIANT_BOOL answer = VARIANT_FALSE;
-    return object && (object->*question)(&answer) == S_OK && answer;
+template <class Object, class Interface> bool isTrue(Object* object, HRESULT (Interface::*getter)(VARIANT_BOOL*)) {
+    VARIANT_BOOL value = VARIANT_FALSE;
+    return object && (object->*getter)(&value) == S_OK && value;
 }
 
-HRESULT nothingToMeasure(const wchar_t* source) {
+HRESULT noPixelsError(const wchar_t* source) {
     return RasterUtil::ChainError(E_FAIL, IRasterBand::iid, source, L"The raster has no valid pixel to compute statistics from", nullptr);
 }
 
 // Whether a band's statistics are complete enough to be used.
-bool canTrust(IRasterBand* band, int32_t bandCount) {
+bool hasUsableStatistics(IRasterBand* band, int32_t bandCount) {
     ComPtr<IRasterStatistics> statistics;
     double minimum = 0, maximum = 0, deviation = -1;
     if (GetStatistics(band, &statistics) < 0 || !statistics || statistics->get_Minimum(&minimum) < 0
@@ -46,7 +46,7 @@ bool canTrust(IRasterBand* band, int32_t bandCount) {
 constexpr double shortSide = 1000, longSide = 10000;
 
 // The whole raster at a resolution with enough pixels for an estimate.
-HRESULT sampleWhole(IRasterProps* raster, int32_t width, int32_t height) {
+HRESULT sampleRaster(IRasterProps* raster, int32_t width, int32_t height) {
     const double factor = std::max({std::min(width, height) / shortSide, std::max(width, height) / longSide, 1.0});
     RETURN_IF_FAILED(raster->put_Width(std::max(int32_t(width / factor + 0.5), 1)));
     return raster->put_Height(std::max(int32_t(height / factor + 0.5), 1));
@@ -86,8 +86,8 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
     if (width < 1 || height < 1) return E_FAIL;
     ComPtr<IEnvelope> extent;
     double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
-    const bool takesMiddle = !(cellSize == 0 && hasPyramids) && std::max(width, height) > shortSide;
-    if (takesMiddle) {
+    const bool usesCentre = !(cellSize == 0 && hasPyramids) && std::max(width, height) > shortSide;
+    if (usesCentre) {
         RETURN_IF_FAILED(properties->get_Extent(&extent));
         if (!extent) return E_FAIL;
         RETURN_IF_FAILED(extent->QueryCoords(&xmin, &ymin, &xmax, &ymax));
@@ -99,7 +99,7 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
         RETURN_IF_FAILED(properties->put_Width(columns));
         RETURN_IF_FAILED(properties->put_Height(rows));
         RETURN_IF_FAILED(properties->put_Extent(extent.get()));
-    } else if (cellSize == 0 && hasPyramids) RETURN_IF_FAILED(sampleWhole(properties.get(), width, height));
+    } else if (cellSize == 0 && hasPyramids) RETURN_IF_FAILED(sampleRaster(properties.get(), width, height));
 
     ComPtr<IRasterBandsStatsCalculator> calculator;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
@@ -112,26 +112,26 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
         return allHaveHistograms(results.get(), count) ? S_OK : calculator->Compute(raster, results.get());
     };
     HRESULT hr = compute();
-    if (hr == S_FALSE && takesMiddle) {
+    if (hr == S_FALSE && usesCentre) {
         RETURN_IF_FAILED(extent->PutCoords(xmin, ymin, xmax, ymax));
-        RETURN_IF_FAILED(sampleWhole(properties.get(), width, height));
+        RETURN_IF_FAILED(sampleRaster(properties.get(), width, height));
         RETURN_IF_FAILED(properties->put_Extent(extent.get()));
         hr = compute();
     }
-    return hr == S_FALSE ? nothingToMeasure(L"ComputeStatsHistogram") : hr;
+    return hr == S_FALSE ? noPixelsError(L"ComputeStatsHistogram") : hr;
 }
 
 HRESULT rasterOf(IUnknown* source, RasterUtil::CreateRasterHelper& helper, ComPtr<IRaster>& raster) {
     const auto dataset = query<IRasterDataset>(source);
     if (!dataset) raster = query<IRaster>(source);
     else if (query<IFunctionRasterDataset>(source)) {
-        const auto members = query<IRasterDatasetImpl>(source);
+        const auto datasetImpl = query<IRasterDatasetImpl>(source);
         ComPtr<IUnknown> item;
-        if (members) members->get_InnerItem(0, &item);
-        const auto inner = query<IRasterDataset>(item);
-        if (!inner) return E_INVALIDARG;
-        RETURN_IF_FAILED(helper.CreateRaster(inner.get(), true, &raster));
-    } else if (const auto full = query<IRasterDataset2>(source)) RETURN_IF_FAILED(full->CreateFullRaster(&raster));
+        if (datasetImpl) datasetImpl->get_InnerItem(0, &item);
+        const auto innerDataset = query<IRasterDataset>(item);
+        if (!innerDataset) return E_INVALIDARG;
+        RETURN_IF_FAILED(helper.CreateRaster(innerDataset.get(), true, &raster));
+    } else if (const auto dataset2 = query<IRasterDataset2>(source)) RETURN_IF_FAILED(dataset2->CreateFullRaster(&raster));
     else RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
     return raster ? S_OK : E_INVALIDARG;
 }
@@ -143,15 +143,15 @@ HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsS
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
         if (bands->Item(i, &band) < 0 || !band) return E_FAIL;
-        const auto details = query<IRasterBandImpl>(band);
+        const auto bandImpl = query<IRasterBandImpl>(band);
         if (wantsStatistics && !isTrue(band.get(), &IRasterBand::HasStatistics)) return S_OK;
-        if (wantsHistograms && !isTrue(details.get(), &IRasterBandImpl::HasHistogram)) return S_OK;
+        if (wantsHistograms && !isTrue(bandImpl.get(), &IRasterBandImpl::HasHistogram)) return S_OK;
         ComPtr<IRasterStatistics> statistics;
         int32_t skipX = 0, skipY = 0;
         if (band->get_Statistics(&statistics) < 0 || !statistics) return S_OK;
         statistics->get_SkipFactorX(&skipX);
         statistics->get_SkipFactorY(&skipY);
-        const auto estimate = estimateOf(details.get());
+        const auto estimate = estimateOf(bandImpl.get());
         if (std::min(skipX, skipY) < 1 || std::max(skipX, skipY) > 3 || !estimate) return S_OK;
         RETURN_IF_FAILED(results->Add(estimate.get()));
     }
@@ -161,16 +161,16 @@ HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsS
 }
 
 int32_t HasStatistics(IRasterBand* band) {
-    const auto details = query<IRasterBandImpl>(band);
-    return details
-           && (isTrue(band, &IRasterBand::HasStatistics) || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasStatistics));
+    const auto bandImpl = query<IRasterBandImpl>(band);
+    return bandImpl
+           && (isTrue(band, &IRasterBand::HasStatistics) || isTrue(estimateOf(bandImpl.get()).get(), &IStatsHistogram::get_HasStatistics));
 }
 
 int32_t HasHistogram(IRasterBand* band) {
-    const auto details = query<IRasterBandImpl>(band);
-    return details
-           && (isTrue(details.get(), &IRasterBandImpl::HasHistogram)
-               || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasHistogram));
+    const auto bandImpl = query<IRasterBandImpl>(band);
+    return bandImpl
+           && (isTrue(bandImpl.get(), &IRasterBandImpl::HasHistogram)
+               || isTrue(estimateOf(bandImpl.get()).get(), &IStatsHistogram::get_HasHistogram));
 }
 
 HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics) {
@@ -201,16 +201,16 @@ HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram) {
 
 HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     const auto dataset = query<IRasterDataset>(band);
-    const auto store = query<IRasterBandEdit>(band);
-    if (!dataset || !store || !statistics) return E_INVALIDARG;
+    const auto bandEdit = query<IRasterBandEdit>(band);
+    if (!dataset || !bandEdit || !statistics) return E_INVALIDARG;
     int32_t skipX = 1, skipY = 1, width = 0, height = 0;
     RETURN_IF_FAILED(statistics->get_SkipFactorX(&skipX));
     RETURN_IF_FAILED(statistics->get_SkipFactorY(&skipY));
     if (skipX < 1 || skipY < 1) return E_INVALIDARG;
 
-    const auto measured = query<IRasterBandStatisticsStore>(band);
-    int64_t pixels = 0;
-    if (measured) RETURN_IF_FAILED(measured->get_PixelState(&pixels));
+    const auto statisticsStore = query<IRasterBandStatisticsStore>(band);
+    int64_t pixelState = 0;
+    if (statisticsStore) RETURN_IF_FAILED(statisticsStore->get_PixelState(&pixelState));
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
     const auto properties = query<IRasterProps>(raster);
@@ -222,10 +222,10 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
         RETURN_IF_FAILED(properties->put_Width(std::max(width / skipX, 1)));
         RETURN_IF_FAILED(properties->put_Height(std::max(height / skipY, 1)));
     }
-    Variant ignored;
+    Variant ignoredValues;
     ComPtr<IPixelFilter> filter;
-    statistics->get_IgnoredValues(ignored.Out());
-    if (CreateIgnoreFilter(ignored, &filter) == S_OK)
+    statistics->get_IgnoredValues(ignoredValues.Out());
+    if (CreateIgnoreFilter(ignoredValues, &filter) == S_OK)
         if (const auto operation = query<IPixelOperation>(raster)) RETURN_IF_FAILED(operation->putref_PixelFilter(filter.get()));
 
     ComPtr<IStatsHistogram> result;
@@ -234,27 +234,27 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
     RETURN_IF_FAILED(calculator->Compute(raster.get(), 0, result.get()));
-    if (!isTrue(result.get(), &IStatsHistogram::get_HasStatistics)) return nothingToMeasure(L"ComputeStatistics");
+    if (!isTrue(result.get(), &IStatsHistogram::get_HasStatistics)) return noPixelsError(L"ComputeStatistics");
     RETURN_IF_FAILED(result->GetStatistics(&minimum, &maximum, &mean, &deviation));
     statistics->put_Minimum(minimum);
     statistics->put_Maximum(maximum);
     statistics->put_Mean(mean);
     statistics->put_StandardDeviation(deviation);
-    return measured ? measured->PutStatistics(pixels, statistics, nullptr) : store->AlterStatistics(statistics);
+    return statisticsStore ? statisticsStore->PutStatistics(pixelState, statistics, nullptr) : bandEdit->AlterStatistics(statistics);
 }
 
 HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
     if (!bands) return E_INVALIDARG;
-    ComPtr<IRasterBand> first;
+    ComPtr<IRasterBand> firstBand;
     int32_t count = 0;
     bands->get_Count(&count);
-    if (bands->Item(0, &first) < 0 || !first) return E_FAIL;
-    bool trusted = true;
-    for (int32_t i = 0; i < count && trusted; ++i) {
+    if (bands->Item(0, &firstBand) < 0 || !firstBand) return E_FAIL;
+    bool allUsable = true;
+    for (int32_t i = 0; i < count && allUsable; ++i) {
         ComPtr<IRasterBand> band;
-        trusted = bands->Item(i, &band) >= 0 && band && canTrust(band.get(), count);
+        allUsable = bands->Item(i, &band) >= 0 && band && hasUsableStatistics(band.get(), count);
     }
-    if (trusted) return S_OK;
+    if (allUsable) return S_OK;
 
     auto raster = query<IRaster>(bands);
     auto dataset = query<IRasterDataset>(bands);
@@ -265,17 +265,17 @@ HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
     RasterUtil::CreateRasterHelper helper;
     if (!raster) {
         if (helper.CreateRaster(dataset.get(), cellSize <= 0, &raster) < 0 || !raster) return E_FAIL;
-        if (cellSize <= 0) RETURN_IF_FAILED(ShowStoredPixels(first.get(), raster.get()));
+        if (cellSize <= 0) RETURN_IF_FAILED(ShowStoredPixels(firstBand.get(), raster.get()));
     }
     const RasterPropertyHelper restore(raster.get(), saveRasterAll);
     ComPtr<IArray> results;
     RETURN_IF_FAILED(
-        estimate(raster.get(), count, isTrue(query<IRasterPyramid>(first).get(), &IRasterPyramid::get_Present), cellSize, results));
+        estimate(raster.get(), count, isTrue(query<IRasterPyramid>(firstBand).get(), &IRasterPyramid::get_Present), cellSize, results));
     for (int32_t i = 0; i < count; ++i) {
         const auto result = resultAt(results.get(), i);
         ComPtr<IRasterBand> band;
         RETURN_IF_FAILED(bands->Item(i, &band));
-        if (const auto details = query<IRasterBandImpl>(band)) RETURN_IF_FAILED(details->putref_StatsHistogram(result.get()));
+        if (const auto bandImpl = query<IRasterBandImpl>(band)) RETURN_IF_FAILED(bandImpl->putref_StatsHistogram(result.get()));
     }
     return S_OK;
 }
@@ -284,10 +284,10 @@ HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** hi
     RasterUtil::CreateRasterHelper helper;
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(rasterOf(source, helper, raster));
-    const auto details = query<IRasterImpl>(raster);
+    const auto rasterImpl = query<IRasterImpl>(raster);
     const auto bands = query<IRasterBandCollection>(raster);
     int32_t count = 0;
-    if (!details || !bands || details->get_BandCount(&count) < 0 || count < 1) return E_INVALIDARG;
+    if (!rasterImpl || !bands || rasterImpl->get_BandCount(&count) < 0 || count < 1) return E_INVALIDARG;
     if (!statistics && !histograms) return S_OK;
 
     ComPtr<IArray> results;
@@ -315,7 +315,7 @@ HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** hi
         ComPtr<IRasterHistogram> bandHistogram;
         result->get_Statistics(&bandStatistics);
         result->get_Histogram(&bandHistogram);
-        if ((statistics && !bandStatistics) || (histograms && !bandHistogram)) return nothingToMeasure(L"ComputeStatsHistogram");
+        if ((statistics && !bandStatistics) || (histograms && !bandHistogram)) return noPixelsError(L"ComputeStatsHistogram");
         statisticsList->Add(bandStatistics.get());
         histogramList->Add(bandHistogram.get());
     }

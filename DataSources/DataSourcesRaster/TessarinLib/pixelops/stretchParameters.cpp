@@ -45,17 +45,17 @@ Band describe(IStatsHistogram* source, rstPixelType type) {
     Bins bins;
     double statisticsMean = 0, statisticsDeviation = 0, scale = 1;
     Variant counts;  // a copy, to be scaled in place
-    ComPtr<IRasterHistogram2> cuts;
+    ComPtr<IRasterHistogram2> histogram2;
     if (source->GetStatistics(&band.statisticsMinimum, &band.statisticsMaximum, &statisticsMean, &statisticsDeviation) < 0
         || source->GetBins(&bins.count, &bins.width, &bins.minimum, &bins.maximum) < 0 || source->get_Counts(counts.Out()) < 0
-        || elementsOf<double>(counts).size() != size_t(bins.count) || HxCreateInstance(CLSID_RasterHistogram, cuts) < 0
-        || cuts->SetBins(bins.count, bins.minimum, bins.maximum, counts) < 0)
+        || elementsOf<double>(counts).size() != size_t(bins.count) || HxCreateInstance(CLSID_RasterHistogram, histogram2) < 0
+        || histogram2->SetBins(bins.count, bins.minimum, bins.maximum, counts) < 0)
         return band;
-    const auto histogram = query<IRasterHistogram>(cuts);
+    const auto histogram = query<IRasterHistogram>(histogram2);
     source->get_CountScale(&scale);
-    cuts->put_LastBin(bins.count - 5);
-    constexpr double nothing = 2.220446049250313e-16;  // percent
-    if (cuts->GetValuesAt(nothing, nothing, &band.lowCut, &band.highCut) != S_OK) {  // all cells lie in the last bins
+    histogram2->put_LastBin(bins.count - 5);
+    constexpr double almostZero = 2.220446049250313e-16;  // percent
+    if (histogram2->GetValuesAt(almostZero, almostZero, &band.lowCut, &band.highCut) != S_OK) {  // all cells lie in the last bins
         band.lowCut = band.statisticsMinimum;
         band.highCut = band.statisticsMaximum;
     }
@@ -79,7 +79,7 @@ Band describe(IStatsHistogram* source, rstPixelType type) {
     if (std::isnan(band.deviation)) band.deviation = statisticsDeviation;
     if (std::isnan(band.mean) || (type != rstPixelU8 && bins.count <= 256)) {  // bins too wide for a mean
         double low = 0, high = 0;
-        band.mean = cuts->GetValuesAt(15, 15, &low, &high) == S_OK ? (low + high) / 2 : statisticsMean;
+        band.mean = histogram2->GetValuesAt(15, 15, &low, &high) == S_OK ? (low + high) / 2 : statisticsMean;
         if (band.deviation / statisticsDeviation < 0.1) band.deviation = statisticsDeviation;
     }
     histogram->GetBin(band.mean, &meanBin);
@@ -152,7 +152,7 @@ HRESULT ComputeNORVRasterStretchParams(IRaster* raster, IDoubleArray** centres, 
         ComPtr<IRasterBand> band;
         ComPtr<IStatsHistogram> result;
         bands->Item(index, &band);
-        if (const auto details = query<IRasterBandImpl>(band)) details->get_StatsHistogram(&result);
+        if (const auto bandImpl = query<IRasterBandImpl>(band)) bandImpl->get_StatsHistogram(&result);
         ComPtr<IRasterBandStatsCalculator> calculator;
         if (!result && band && HxCreateInstance(CLSID_StatsHistogram, result) >= 0
             && HxCreateInstance(CLSID_StatsCalculator, calculator) >= 0)

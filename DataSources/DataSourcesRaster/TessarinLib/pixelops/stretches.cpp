@@ -88,12 +88,12 @@ std::vector<double> equalizingBreaks(const std::vector<double>& counts, double t
 }
 
 void putCurveTable(int16_t* table, const std::vector<double>& counts, double total) {
-    const double ends = total - (counts.front() + counts.back()) / 2;
-    double before = 0;
+    const double innerTotal = total - (counts.front() + counts.back()) / 2;
+    double sum = 0;
     for (int i = 0; i < levels; ++i) {
-        const double level = (before + counts[i] / 2 - counts[0] / 2) * 255 / ends + 0.5;
+        const double level = (sum + counts[i] / 2 - counts[0] / 2) * 255 / innerTotal + 0.5;
         table[i] = int16_t(level > 0 ? std::min(level, 255.0) : 0);
-        before += counts[i];
+        sum += counts[i];
     }
 }
 
@@ -141,10 +141,10 @@ ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary
     if (!lowPercent || !highPercent) return nullptr;
     ComPtr<IRasterHistogram> histogram;
     EstimateHistogram(band, &histogram);
-    double cut[2];
-    if (const auto cuts = query<IRasterHistogram2>(histogram);
-        cuts && cuts->GetValuesAt(*lowPercent, *highPercent, &cut[0], &cut[1]) == S_OK)
-        range = cut;
+    double cutRange[2];
+    if (const auto histogram2 = query<IRasterHistogram2>(histogram);
+        histogram2 && histogram2->GetValuesAt(*lowPercent, *highPercent, &cutRange[0], &cutRange[1]) == S_OK)
+        range = cutRange;
     return CreateStretchMinMax(type, summary, curve, nullptr, band, range, noData, background, breaks);
 }
 
@@ -169,17 +169,17 @@ ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* sum
     if (!values.read(band) || EstimateHistogram(band, &histogram) < 0 || !histogram) return nullptr;
     Variant array;
     histogram->get_Counts(array.Out());
-    const std::span<const double> all = elementsOf<double>(array);
+    const std::span<const double> sourceCounts = elementsOf<double>(array);
     Span range = values.statistics;
     int32_t binCount = 0;
-    if (const auto bins = query<IRasterHistogram2>(histogram)) bins->GetBins(&binCount, &range.low, &range.high);
-    const std::vector<double> counts = fold(all, levels);
+    if (const auto histogram2 = query<IRasterHistogram2>(histogram)) histogram2->GetBins(&binCount, &range.low, &range.high);
+    const std::vector<double> counts = fold(sourceCounts, levels);
     double total = 0;
     for (const double count : counts) total += count;
     if (!(total > 0)) return nullptr;
 
     putSummary(summary, values.statistics);
-    std::vector<double> bounds = equalizingBreaks(counts, total, range, std::min<size_t>(all.size(), levels));
+    std::vector<double> bounds = equalizingBreaks(counts, total, range, std::min<size_t>(sourceCounts.size(), levels));
     std::vector<int32_t> classes(levels + 2);
     for (int i = 0; i < levels; ++i) classes[i + 1] = i;
     classes.back() = levels - 1;
@@ -202,19 +202,19 @@ void ClearMask(uint8_t* mask, int32_t, int32_t rows, int32_t rowPixels) {
 
 void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels) {
     const auto bytesOf = [](int32_t pixels) { return (size_t(std::max(pixels, 0)) + 31) / 32 * 4; };
-    const size_t pitch = bytesOf(rowPixels), used = std::min(bytesOf(columns), pitch);
+    const size_t pitch = bytesOf(rowPixels), usedBytes = std::min(bytesOf(columns), pitch);
     for (uint8_t* mask : {noDataMask, backgroundMask})
-        for (int32_t row = 0; mask && row < rows; ++row) std::fill_n(mask + row * pitch, used, uint8_t(0));
+        for (int32_t row = 0; mask && row < rows; ++row) std::fill_n(mask + row * pitch, usedBytes, uint8_t(0));
 }
 
 HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maximum, int32_t bins, int32_t* counts) {
     if (!histogram) return E_FAIL;
-    const auto layout = query<IRasterHistogram2>(histogram);
+    const auto histogram2 = query<IRasterHistogram2>(histogram);
     Variant array;
     histogram->get_Counts(array.Out());
     int32_t binCount = 0;
-    if (array.vt != (VT_ARRAY | VT_R8) || !layout || !counts || bins < 1) return E_INVALIDARG;
-    RETURN_IF_FAILED(layout->GetBins(&binCount, &minimum, &maximum));
+    if (array.vt != (VT_ARRAY | VT_R8) || !histogram2 || !counts || bins < 1) return E_INVALIDARG;
+    RETURN_IF_FAILED(histogram2->GetBins(&binCount, &minimum, &maximum));
     const std::vector<double> folded = fold(elementsOf<double>(array), bins);
     for (int32_t i = 0; i < bins; ++i) counts[i] = saturated<int32_t>(folded[i]);
     return S_OK;
@@ -228,9 +228,9 @@ HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximu
     int32_t binCount = 0;
     double width = 0;
     RETURN_IF_FAILED(histogram->GetBins(&binCount, &width, &minimum, &maximum));
-    const std::span<const double> all = elementsOf<double>(array);
-    const std::vector<double> folded = fold(all, bins);
-    if (all.size() > folded.size()) {
+    const std::span<const double> sourceCounts = elementsOf<double>(array);
+    const std::vector<double> folded = fold(sourceCounts, bins);
+    if (sourceCounts.size() > folded.size()) {
         minimum += 0.5;
         maximum -= 0.5;
     }

@@ -20,7 +20,7 @@ struct Surface {
 
     HRESULT open(IUnknown* input) {
         raster = query<IRaster>(input);
-        if (const auto full = raster ? nullptr : query<IRasterDataset2>(input)) full->CreateFullRaster(&raster);
+        if (const auto dataset2 = raster ? nullptr : query<IRasterDataset2>(input)) dataset2->CreateFullRaster(&raster);
         else if (const auto dataset = raster ? nullptr : query<IRasterDataset>(input)) dataset->CreateDefaultRaster(&raster);
         const auto properties = query<IRasterProps>(raster);
         if (!properties || properties->get_Width(&width) < 0 || properties->get_Height(&height) < 0 || width < 1 || height < 1)

@@ -45,45 +45,45 @@ template <class T, class Visit> void forEachPixel(const PixelPlane& plane, int32
 
 // False if the pass can end early: it only lists values, and there are too many.
 template <class T> bool addTile(StatDescriptor& descriptor, const PixelPlane& plane, int32_t width, int32_t height) {
-    const bool measures = descriptor.mode == statCalcStatistics || descriptor.mode == statCalcStatisticsAndValues;
-    bool full = false;
+    const bool needsMoments = descriptor.mode == statCalcStatistics || descriptor.mode == statCalcStatisticsAndValues;
+    bool tooMany = false;
     if (descriptor.collector && (descriptor.mode == statCalcValues || descriptor.mode == statCalcStatisticsAndValues))
         forEachPixel<T>(plane, width, height, [&](T pixel) {
             int32_t distinct = 0;
-            if (full || std::isnan(double(pixel))) return;
+            if (tooMany || std::isnan(double(pixel))) return;
             descriptor.collector->Add(pixel, 1, &distinct);
-            full = distinct > descriptor.maxTableRange;
+            tooMany = distinct > descriptor.maxTableRange;
         });
 
     // Copies, which the loops can keep in registers.
     const double noData = descriptor.hasNoData ? descriptor.noData : std::numeric_limits<double>::quiet_NaN();  // equal to no value
     double minimum = descriptor.minimum, maximum = descriptor.maximum, sum = 0, squares = 0;
-    int64_t valid = 0;
+    int64_t validCount = 0;
     if (descriptor.mode == statCalcHistogram)
         forEachPixel<T>(plane, width, height, [&, bins = Bins(descriptor), histogram = descriptor.histogram](T pixel) {
             const double value = pixel;
             if (std::isnan(value) || value == noData) return;
-            ++valid;
+            ++validCount;
             ++histogram[bins.of(value)];
         });
     else
         forEachPixel<T>(plane, width, height, [&](T pixel) {
             const double value = pixel;
             if (std::isnan(value) || value == noData) return;
-            ++valid;
+            ++validCount;
             minimum = std::min(minimum, value);
             maximum = std::max(maximum, value);
             sum += value;
             squares += value * value;
         });
-    descriptor.pixelCount += double(valid);
-    if (measures) {
+    descriptor.pixelCount += double(validCount);
+    if (needsMoments) {
         descriptor.minimum = minimum;
         descriptor.maximum = maximum;
         descriptor.sum += sum;
         descriptor.sumOfSquares += squares;
     }
-    if (!full) return true;
+    if (!tooMany) return true;
     if (descriptor.mode == statCalcValues) return false;
     descriptor.mode = statCalcStatistics;
     descriptor.distinctCount = -1;
@@ -154,13 +154,13 @@ void finishCounts(StatDescriptor& descriptor) {
     const auto entryOf = [&, mask = size - 1](int32_t value) {
         return StatValueCount{double(value), descriptor.valueCounts[value & mask]};
     };
-    const auto counts = [&](const StatValueCount& entry) { return entry.count != 0 && !isNoData(descriptor, entry.value); };
+    const auto isValid = [&](const StatValueCount& entry) { return entry.count != 0 && !isNoData(descriptor, entry.value); };
     resetMoments(descriptor);
     descriptor.distinctCount = 0;
     descriptor.byteHistogram = new double[binCount]();
     for (int32_t value = low; value < low + size; ++value) {
         const StatValueCount entry = entryOf(value);
-        if (!counts(entry)) continue;
+        if (!isValid(entry)) continue;
         ++descriptor.distinctCount;
         addMoments(descriptor, entry);
         descriptor.byteHistogram[isByte ? value & 0xFF : (value - low) >> 8] += entry.count;
@@ -168,7 +168,7 @@ void finishCounts(StatDescriptor& descriptor) {
     descriptor.distinctTable = new StatValueCount[std::max(descriptor.distinctCount, 1)];
     StatValueCount* next = descriptor.distinctTable;
     for (int32_t value = low; value < low + size; ++value)
-        if (const StatValueCount entry = entryOf(value); counts(entry)) *next++ = entry;
+        if (const StatValueCount entry = entryOf(value); isValid(entry)) *next++ = entry;
     finishTable(descriptor);
     if (descriptor.distinctCount <= descriptor.maxTableRange) return;
     delete[] descriptor.distinctTable;
@@ -231,18 +231,18 @@ int32_t StatCalcNextTile(StatDescriptor& descriptor) {
     if (plane && plane.values == 1) {
         const int32_t width = std::min({descriptor.tileWidth, descriptor.width - x, plane.width}),
                       height = std::min({descriptor.tileHeight, descriptor.height - y, plane.height});
-        bool goesOn = true;
+        bool needsMore = true;
         if (descriptor.mode == statCalcCounts) {
             const auto [size, low] = spanOf(descriptor);
             const bool hasEntry = descriptor.hasNoData && descriptor.noData == std::floor(descriptor.noData) && descriptor.noData >= low
                                   && descriptor.noData < low + size;
-            const double* skipped = hasEntry ? &descriptor.valueCounts[int32_t(descriptor.noData) & (size - 1)] : nullptr;
-            const double before = skipped ? *skipped : 0;
+            const double* noDataCount = hasEntry ? &descriptor.valueCounts[int32_t(descriptor.noData) & (size - 1)] : nullptr;
+            const double oldCount = noDataCount ? *noDataCount : 0;
             if (size == 256) countTile<uint8_t>(descriptor, plane, width, height);
             else countTile<uint16_t>(descriptor, plane, width, height);
-            descriptor.pixelCount += double(width) * height - (skipped ? *skipped - before : 0);
-        } else visitElementType(plane.type, [&](auto zero) { goesOn = addTile<decltype(zero)>(descriptor, plane, width, height); });
-        if (!goesOn) { StatCalcFinish(descriptor); return 0; }
+            descriptor.pixelCount += double(width) * height - (noDataCount ? *noDataCount - oldCount : 0);
+        } else visitElementType(plane.type, [&](auto zero) { needsMore = addTile<decltype(zero)>(descriptor, plane, width, height); });
+        if (!needsMore) { StatCalcFinish(descriptor); return 0; }
     }
     if (++descriptor.tileColumn == descriptor.tileColumns) descriptor.tileColumn = 0, ++descriptor.tileRow;
     if (descriptor.tileRow < descriptor.tileRows) return 1;

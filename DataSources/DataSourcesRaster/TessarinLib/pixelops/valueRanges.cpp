@@ -33,22 +33,22 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
     std::stable_sort(events.begin(), events.end(),
                      [](const Event& a, const Event& b) { return a.value != b.value ? a.value < b.value : a.step > b.step; });
 
-    std::vector<Event> kept;
+    std::vector<Event> boundEvents;
     std::vector<int32_t> newClasses{(*classes)[0]};
-    int32_t depth = 0, current = (*classes)[0];
+    int32_t depth = 0, currentClass = (*classes)[0];
     for (const Event& event : events) {
         const bool wasExcluded = depth != 0;
         depth += event.step;
-        if (event.step == 0) current = event.nextClass;
+        if (event.step == 0) currentClass = event.nextClass;
         if (event.step == 0 ? wasExcluded : wasExcluded == (depth != 0)) continue;
-        kept.push_back(event);
-        newClasses.push_back(depth ? boundCount - 1 : current);
+        boundEvents.push_back(event);
+        newClasses.push_back(depth ? boundCount - 1 : currentClass);
     }
 
     // The first and the last bound belong to the class above them, so a bound that became or was one of these moves by the smallest step.
     std::vector<double> newBounds;
-    for (const Event& event : kept) {
-        const bool isLast = &event == &kept.back(), isInner = !isLast && &event != &kept.front();
+    for (const Event& event : boundEvents) {
+        const bool isLast = &event == &boundEvents.back(), isInner = !isLast && &event != &boundEvents.front();
         newBounds.push_back(event.isOuter && isInner   ? neighbour(event.value, false)
                             : event.step < 0 && isLast ? neighbour(event.value, true)
                                                        : event.value);

@@ -40,13 +40,13 @@ HRESULT BasicRaster::MeanCellSize(double* cellX, double* cellY) {
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     RETURN_IF_FAILED(EvaluateSelf());
-    ComPtr<IRasterDataset> common;
+    ComPtr<IRasterDataset> commonDataset;
     for (const ComPtr<IRasterBand>& band : bands) {
         const ComPtr<IRasterDataset> dataset = datasetOf(band.get());
-        if (&band == bands.begin()) common = dataset;
-        else if (!sameObject(dataset.get(), common.get())) return S_OK;
+        if (&band == bands.begin()) commonDataset = dataset;
+        else if (!sameObject(dataset.get(), commonDataset.get())) return S_OK;
     }
-    return common.copyTo(result);
+    return commonDataset.copyTo(result);
 }
 
 HRESULT BasicRaster::get_RasterInfo(IRasterInfo** info) {
@@ -58,11 +58,11 @@ HRESULT BasicRaster::CreatePixelBlock(IPixelBlock** block) {
     RETURN_IF_FAILED(answer(nullptr, block));
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(get_RasterDataset(&dataset));
-    const auto blocks = query<IRasterDataset3>(dataset);
-    if (!blocks) return E_FAIL;
+    const auto dataset3 = query<IRasterDataset3>(dataset);
+    if (!dataset3) return E_FAIL;
     int32_t columns = 0, rows = 0;
-    RETURN_IF_FAILED(blocks->get_BlockWidth(&columns));
-    RETURN_IF_FAILED(blocks->get_BlockHeight(&rows));
+    RETURN_IF_FAILED(dataset3->get_BlockWidth(&columns));
+    RETURN_IF_FAILED(dataset3->get_BlockHeight(&rows));
     return CreatePixelBlock(columns, rows, pixelType, block);
 }
 
@@ -71,10 +71,10 @@ HRESULT BasicRaster::CreatePixelBlock(IPixelBlock** block) {
 namespace {
 
 HRESULT makeCursor(IRaster* raster, IPnt* blockSize, IRasterCursor** cursor) {
-    ComPtr<IRasterCursorInit> made;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, made));
-    RETURN_IF_FAILED(made->Initialize(raster, blockSize));
-    return made->QueryInterface(IRasterCursor::iid, reinterpret_cast<void**>(cursor));
+    ComPtr<IRasterCursorInit> cursorInit;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, cursorInit));
+    RETURN_IF_FAILED(cursorInit->Initialize(raster, blockSize));
+    return cursorInit->QueryInterface(IRasterCursor::iid, reinterpret_cast<void**>(cursor));
 }
 
 }
@@ -85,11 +85,11 @@ HRESULT BasicRaster::CreateCursor(IRasterCursor** cursor) {
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
     if (query<IMapCacheDataset>(dataset)) {  // read tile by tile
-        const auto blocks = query<IRasterDataset3>(dataset);
-        if (!blocks) return E_NOINTERFACE;
+        const auto dataset3 = query<IRasterDataset3>(dataset);
+        if (!dataset3) return E_NOINTERFACE;
         int32_t columns = 0, rows = 0;
-        blocks->get_BlockWidth(&columns);
-        blocks->get_BlockHeight(&rows);
+        dataset3->get_BlockWidth(&columns);
+        dataset3->get_BlockHeight(&rows);
         RETURN_IF_FAILED(makePnt(columns, rows, blockSize));
     }
     return makeCursor(query<IRaster>(this).get(), blockSize.get(), cursor);
@@ -105,9 +105,9 @@ HRESULT BasicRaster::CreateCursorEx(IPnt* size, IRasterCursor** cursor) {
         int32_t columns = 0, rows = 0;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        if (auto blocks = query<IRasterDataset3>(dataset)) {
-            blocks->get_BlockWidth(&columns);
-            blocks->get_BlockHeight(&rows);
+        if (auto dataset3 = query<IRasterDataset3>(dataset)) {
+            dataset3->get_BlockWidth(&columns);
+            dataset3->get_BlockHeight(&rows);
         }
         if (columns < 1 || rows < 1) {
             columns = width;

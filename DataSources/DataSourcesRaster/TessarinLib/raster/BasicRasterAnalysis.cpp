@@ -117,7 +117,7 @@ HRESULT BasicRaster::UpdateAnalysisProps() {
             ComPtr<IEnvelope> area;
             double x = 0, y = 0;
             if (auto properties = query<IRasterProps>(band)) properties->MeanCellSize(&size);
-            if (auto place = query<IGeoDataset>(band)) place->get_Extent(&area);
+            if (auto geoDataset = query<IGeoDataset>(band)) geoDataset->get_Extent(&area);
             if (!size || FAILED(size->QueryCoords(&x, &y))) continue;
             if (geodataXform) geodataXform->TransformCellsize(norvTransformForward, &x, &y, area.get());
             analysisCellWidth = std::max(analysisCellWidth, x);
@@ -127,18 +127,18 @@ HRESULT BasicRaster::UpdateAnalysisProps() {
         if (!(analysisCellWidth > 0)) analysisCellWidth = analysisCellHeight;
         if (!(analysisCellHeight > 0)) analysisCellHeight = analysisCellWidth;
         ComPtr<IEnvelope> area;
-        ComPtr<ISpatialReference> own;
+        ComPtr<ISpatialReference> areaSystem;
         get_AnalysisExtent(&area);
-        if (area) area->get_SpatialReference(&own);
-        if (own && reference) ProjectCellSize(analysisCellWidth, analysisCellHeight, own.get(), reference.get(), area.get());
+        if (area) area->get_SpatialReference(&areaSystem);
+        if (areaSystem && reference) ProjectCellSize(analysisCellWidth, analysisCellHeight, areaSystem.get(), reference.get(), area.get());
     }
 
     if (!analysisExtentSet) {
         analysisExtent.reset();
         for (const ComPtr<IRasterBand>& band : bands) {
-            ComPtr<IEnvelope> own;
-            if (auto place = query<IGeoDataset>(band)) place->get_Extent(&own);
-            const ComPtr<IEnvelope> copy = copyOf(own.get());
+            ComPtr<IEnvelope> bandExtent;
+            if (auto geoDataset = query<IGeoDataset>(band)) geoDataset->get_Extent(&bandExtent);
+            const ComPtr<IEnvelope> copy = copyOf(bandExtent.get());
             if (!copy) continue;
             if (analysisExtent) analysisExtent->Intersect(copy.get());
             else analysisExtent = copy;

@@ -11,9 +11,9 @@ using namespace rasterobject;
 namespace {
 
 // Calls the dataset through interface I; returns `missing` if it does not implement it.
-template <class I, class Question> HRESULT use(IRasterDataset* dataset, HRESULT missing, Question question) {
-    const auto answerer = query<I>(dataset);
-    return answerer ? question(*answerer) : missing;
+template <class I, class Call> HRESULT use(IRasterDataset* dataset, HRESULT missing, Call call) {
+    const auto target = query<I>(dataset);
+    return target ? call(*target) : missing;
 }
 
 }
@@ -143,14 +143,14 @@ HRESULT BasicRasterBand::put_Extent(IEnvelope*) { return E_FAIL; }
 
 HRESULT BasicRasterBand::CreateDefaultRaster(IRaster** raster) {
     RETURN_IF_FAILED(answer(nullptr, raster));
-    ComPtr<IRaster> created;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, created));
-    const auto bands = query<IRasterBandCollection>(created);
-    const auto properties = query<IRasterProps>(created);
+    ComPtr<IRaster> newRaster;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, newRaster));
+    const auto bands = query<IRasterBandCollection>(newRaster);
+    const auto properties = query<IRasterProps>(newRaster);
     if (!bands || !properties) return E_NOINTERFACE;
     RETURN_IF_FAILED(bands->Add(this, 0));
     RETURN_IF_FAILED(properties->put_PixelType(pixelType));
-    return answer(created, raster);
+    return answer(newRaster, raster);
 }
 
 HRESULT BasicRasterBand::get_RasterInfo(IRasterInfo** info) {
@@ -217,8 +217,8 @@ HRESULT BasicRasterBand::Create() {
 HRESULT BasicRasterBand::Refresh() { return S_OK; }
 
 HRESULT BasicRasterBand::get_DisplayName(BSTR* text) {
-    const String shown = lock.copy(displayName);
-    return shown.IsEmpty() ? get_Name(text) : answer(shown, text);
+    const String label = lock.copy(displayName);
+    return label.IsEmpty() ? get_Name(text) : answer(label, text);
 }
 
 HRESULT BasicRasterBand::put_DisplayName(BSTR text) { lock.replace(displayName, String(text)); return S_OK; }
@@ -283,23 +283,23 @@ HRESULT BasicRasterBand::CreateRasters(IArray** rasters) {
     RETURN_IF_FAILED(answer(nullptr, rasters));
     const auto dataset = query<IMultidimensionalRasterDataset>(rasterDataset);
     if (!dataset) return E_NOTIMPL;
-    ComPtr<IArray> all;
-    RETURN_IF_FAILED(dataset->CreateRasters(&all));
+    ComPtr<IArray> sliceRasters;
+    RETURN_IF_FAILED(dataset->CreateRasters(&sliceRasters));
     int32_t band = -1, count = 0;
     if (get_BandIndex(&band) != S_OK) return E_FAIL;
-    const auto elements = query<IArrayReplace>(all);
+    const auto elements = query<IArrayReplace>(sliceRasters);
     if (!elements) return E_FAIL;
-    all->get_Count(&count);
+    sliceRasters->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> slice;
-        ComPtr<IRaster> ofBand;
-        all->get_Element(i, &slice);
+        ComPtr<IRaster> bandRaster;
+        sliceRasters->get_Element(i, &slice);
         const auto raster = query<IRasterImpl>(slice);
         if (!raster) return E_UNEXPECTED;
-        RETURN_IF_FAILED(raster->GetRaster(band, &ofBand));
-        RETURN_IF_FAILED(elements->Replace(i, ofBand.get()));
+        RETURN_IF_FAILED(raster->GetRaster(band, &bandRaster));
+        RETURN_IF_FAILED(elements->Replace(i, bandRaster.get()));
     }
-    return answer(all, rasters);
+    return answer(sliceRasters, rasters);
 }
 
 }

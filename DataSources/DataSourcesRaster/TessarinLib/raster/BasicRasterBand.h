@@ -169,7 +169,7 @@ protected:
     static double Round(double value);  // half up
     void SetNoData(double value);
     // Returns the block itself if it has the band's pixel type, otherwise a new one of its size. type: receives the type of `block`.
-    HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);
+    HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** bandBlock);
     HRESULT GetVariableProperty(const wchar_t* variable, const wchar_t* property, IUnknown* fallback, IUnknown** object);
     HRESULT Dirty(uint32_t parts);  // discards parts that were loaded from a variable, and marks the dataset as changed
 
@@ -201,13 +201,13 @@ private:
     template <class T> HRESULT loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*ofVariable)(BSTR, T**));
     template <class T> HRESULT replaceOwn(uint32_t part, ComPtr<T>& member, T* object);
     template <class T>
-    HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*own)(T**), T** result);
+    HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*get)(T**), T** result);
     template <class Array, class T> HRESULT findInVariable(const wchar_t* variable, const wchar_t* property, ComPtr<T>& found);
     template <class Array, class T>
     HRESULT storeInVariable(const wchar_t* variable, const wchar_t* property, const GUID& arrayClass, uint32_t part, T* object);
     HRESULT variableProperties(const wchar_t* variable, bool toChange, ComPtr<IPropertySet>& properties);
-    HRESULT finishRead(HRESULT read, rstPixelType type, IPixelBlock* prepared, IPixelBlock* block);
-    HRESULT prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& prepared);
+    HRESULT finishRead(HRESULT status, rstPixelType type, IPixelBlock* bandBlock, IPixelBlock* block);
+    HRESULT prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& bandBlock);
     ComPtr<IRasterEditStore> pendingEdits() const;  // empty when there are none
 };
 }

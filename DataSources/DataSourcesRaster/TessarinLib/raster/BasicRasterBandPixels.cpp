@@ -17,9 +17,9 @@ HRESULT BasicRasterBand::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     if (!size) return E_INVALIDARG;
     double columns = 0, rows = 0;
     RETURN_IF_FAILED(size->QueryCoords(&columns, &rows));
-    ComPtr<IPixelBlock> created;
-    if (FAILED(makeBlock(1, saturated<int32_t>(columns), saturated<int32_t>(rows), pixelType, created))) return E_FAIL;
-    return answer(created, block);
+    ComPtr<IPixelBlock> newBlock;
+    if (FAILED(makeBlock(1, saturated<int32_t>(columns), saturated<int32_t>(rows), pixelType, newBlock))) return E_FAIL;
+    return answer(newBlock, block);
 }
 
 HRESULT BasicRasterBand::CreatePixelBlock(IPixelBlock** block) {
@@ -27,52 +27,52 @@ HRESULT BasicRasterBand::CreatePixelBlock(IPixelBlock** block) {
     const auto dataset = query<IRasterDataset3>(rasterDataset);
     int32_t columns = 0, rows = 0;
     if (!dataset || FAILED(dataset->get_BlockWidth(&columns)) || FAILED(dataset->get_BlockHeight(&rows))) return E_FAIL;
-    ComPtr<IPixelBlock> created;
-    if (FAILED(makeBlock(1, columns, rows, pixelType, created))) return E_FAIL;
-    return answer(created, block);
+    ComPtr<IPixelBlock> newBlock;
+    if (FAILED(makeBlock(1, columns, rows, pixelType, newBlock))) return E_FAIL;
+    return answer(newBlock, block);
 }
 
-HRESULT BasicRasterBand::PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared) {
+HRESULT BasicRasterBand::PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** bandBlock) {
     if (!block) return E_INVALIDARG;
     RETURN_IF_FAILED(block->get_PixelType(0, type));
-    if (*type == pixelType) return answer(ComPtr(block), prepared);
+    if (*type == pixelType) return answer(ComPtr(block), bandBlock);
     int32_t columns = 0, rows = 0;
     RETURN_IF_FAILED(block->get_Width(&columns));
     RETURN_IF_FAILED(block->get_Height(&rows));
     ComPtr<IPnt> size;
     RETURN_IF_FAILED(makePnt(columns, rows, size));
-    return CreatePixelBlock(size.get(), prepared);
+    return CreatePixelBlock(size.get(), bandBlock);
 }
 
 // Converts the pixels if the caller's block is of another type.
-HRESULT BasicRasterBand::finishRead(HRESULT read, rstPixelType type, IPixelBlock* prepared, IPixelBlock* block) {
-    if (FAILED(read) || type == pixelType) return read;
-    return Convert(query<IPixelBlock3>(prepared).get(), query<IPixelBlock3>(block).get(), 0);
+HRESULT BasicRasterBand::finishRead(HRESULT status, rstPixelType type, IPixelBlock* bandBlock, IPixelBlock* block) {
+    if (FAILED(status) || type == pixelType) return status;
+    return Convert(query<IPixelBlock3>(bandBlock).get(), query<IPixelBlock3>(block).get(), 0);
 }
 
-HRESULT BasicRasterBand::prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& prepared) {
+HRESULT BasicRasterBand::prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& bandBlock) {
     rstPixelType type = rstPixelUnknown;
-    RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
-    return type == pixelType ? S_OK : Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(prepared).get(), 0);
+    RETURN_IF_FAILED(PreparePixelBlock(block, &type, &bandBlock));
+    return type == pixelType ? S_OK : Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(bandBlock).get(), 0);
 }
 
 HRESULT BasicRasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         rstPixelType type = rstPixelUnknown;
-        ComPtr<IPixelBlock> prepared;
-        RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
-        RETURN_IF_FAILED(ReadBasic(topLeft, prepared.get()));
-        if (const auto edits = pendingEdits()) RETURN_IF_FAILED(edits->Overlay(topLeft, prepared.get()));
-        return finishRead(S_OK, type, prepared.get(), block);
+        ComPtr<IPixelBlock> bandBlock;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &type, &bandBlock));
+        RETURN_IF_FAILED(ReadBasic(topLeft, bandBlock.get()));
+        if (const auto edits = pendingEdits()) RETURN_IF_FAILED(edits->Overlay(topLeft, bandBlock.get()));
+        return finishRead(S_OK, type, bandBlock.get(), block);
     });
 }
 
 HRESULT BasicRasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
-        ComPtr<IPixelBlock> prepared;
-        RETURN_IF_FAILED(prepareWrite(block, prepared));
+        ComPtr<IPixelBlock> bandBlock;
+        RETURN_IF_FAILED(prepareWrite(block, bandBlock));
         const auto edits = query<IRasterEditStore>(lock.copy(transaction));  // also after all of its edits were undone
-        return edits && edits->IsOpen(0) ? edits->Write(topLeft, prepared.get()) : WriteBasic(topLeft, prepared.get());
+        return edits && edits->IsOpen(0) ? edits->Write(topLeft, bandBlock.get()) : WriteBasic(topLeft, bandBlock.get());
     });
 }
 
@@ -80,18 +80,18 @@ HRESULT BasicRasterBand::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_
     return guarded([&]() -> HRESULT {
         if (lock.copy(transaction)) return E_FAIL;
         rstPixelType type = rstPixelUnknown;
-        ComPtr<IPixelBlock> prepared;
-        RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
-        return finishRead(ReadBlockBasic(blockColumn, blockRow, level, prepared.get()), type, prepared.get(), block);
+        ComPtr<IPixelBlock> bandBlock;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &type, &bandBlock));
+        return finishRead(ReadBlockBasic(blockColumn, blockRow, level, bandBlock.get()), type, bandBlock.get(), block);
     });
 }
 
 HRESULT BasicRasterBand::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (lock.copy(transaction)) return E_FAIL;
-        ComPtr<IPixelBlock> prepared;
-        RETURN_IF_FAILED(prepareWrite(block, prepared));
-        return WriteBlockBasic(blockColumn, blockRow, level, prepared.get());
+        ComPtr<IPixelBlock> bandBlock;
+        RETURN_IF_FAILED(prepareWrite(block, bandBlock));
+        return WriteBlockBasic(blockColumn, blockRow, level, bandBlock.get());
     });
 }
 
@@ -118,9 +118,9 @@ HRESULT BasicRasterBand::get_NumCacheRefs(int32_t* count) { return answer(lock.c
 // Pending edits
 
 ComPtr<IRasterEditStore> BasicRasterBand::pendingEdits() const {
-    int32_t held = 0;
+    int32_t pendingSteps = 0;
     const auto current = lock.copy(transaction);
-    return current && SUCCEEDED(current->Undo(0, &held)) && held != 0 ? query<IRasterEditStore>(current) : nullptr;
+    return current && SUCCEEDED(current->Undo(0, &pendingSteps)) && pendingSteps != 0 ? query<IRasterEditStore>(current) : nullptr;
 }
 
 HRESULT BasicRasterBand::put_UndoLevels(int32_t levels) {

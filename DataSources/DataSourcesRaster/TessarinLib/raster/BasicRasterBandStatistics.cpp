@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr uint32_t own(uint32_t part) { return part << 8; }
+constexpr uint32_t bandFlag(uint32_t part) { return part << 8; }
 
 bool isEveryVariable(const wchar_t* variable) { return !variable || !*variable || *variable == L'*'; }
 
@@ -21,11 +21,11 @@ template <class T> HRESULT BasicRasterBand::loadOnce(uint32_t part, ComPtr<T>& m
     if (flags & part) return S_OK;
     flags |= part;
     if (member) {
-        flags |= own(part);
+        flags |= bandFlag(part);
     } else {
-        ComPtr<T> stored;
-        (this->*ofVariable)(L"*"_bstr, &stored);
-        member = stored;
+        ComPtr<T> variableObject;
+        (this->*ofVariable)(L"*"_bstr, &variableObject);
+        member = variableObject;
     }
     return S_OK;
 }
@@ -41,7 +41,7 @@ HRESULT BasicRasterBand::InitializeColormap() { return loadOnce<IRasterColormap>
 template <class T> HRESULT BasicRasterBand::replaceOwn(uint32_t part, ComPtr<T>& member, T* object) {
     const std::lock_guard guard(lock);
     member = object;
-    flags = object ? flags | own(part) : flags & ~own(part);
+    flags = object ? flags | bandFlag(part) : flags & ~bandFlag(part);
     return S_OK;
 }
 
@@ -55,8 +55,8 @@ HRESULT BasicRasterBand::Dirty(uint32_t parts) {
     {
         const std::lock_guard guard(lock);
         flags &= ~parts;
-        if (flags & own(parts)) {
-            flags &= ~own(parts);
+        if (flags & bandFlag(parts)) {
+            flags &= ~bandFlag(parts);
         } else {
             if (parts & statisticsPart) statistics.reset();
             if (parts & histogramPart) histogram.reset();
@@ -108,9 +108,9 @@ HRESULT BasicRasterBand::get_ClassNames(IStringArray** names) {
 
 HRESULT BasicRasterBand::CreateStatistics(IRasterStatistics** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    ComPtr<IRasterStatistics> created;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, created));
-    return answer(created, result);
+    ComPtr<IRasterStatistics> newStatistics;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, newStatistics));
+    return answer(newStatistics, result);
 }
 
 HRESULT BasicRasterBand::get_StatsHistogram(IStatsHistogram** estimate) { return answer(lock.copy(statsHistogram), estimate); }
@@ -171,7 +171,7 @@ HRESULT BasicRasterBand::findInVariable(const wchar_t* variable, const wchar_t* 
 // The band's own object takes precedence over that of a variable unless the variable was named.
 template <class T> HRESULT BasicRasterBand::choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable,
                                                    HRESULT (BasicRasterBand::*get)(T**), T** result) {
-    if (lock.copy(flags) & own(part) && (!ofVariable || isEveryVariable(variable))) return (this->*get)(result);
+    if (lock.copy(flags) & bandFlag(part) && (!ofVariable || isEveryVariable(variable))) return (this->*get)(result);
     return ofVariable ? answer(ofVariable, result) : S_FALSE;
 }
 
@@ -202,10 +202,10 @@ HRESULT BasicRasterBand::get_Colormap(BSTR variable, IRasterColormap** result) {
 // S_FALSE: the data have no variables, so the object is to become the band's own.
 template <class Array, class T> HRESULT BasicRasterBand::storeInVariable(const wchar_t* variable, const wchar_t* property,
                                                                          const GUID& arrayClass, uint32_t part, T* object) {
-    ComPtr<Array> created;
-    RETURN_IF_FAILED(HxCreateInstance(arrayClass, created));
-    ComPtr<IUnknown> stored;
-    const auto elements = GetVariableProperty(variable, property, created.get(), &stored) == S_OK ? query<Array>(stored) : nullptr;
+    ComPtr<Array> newArray;
+    RETURN_IF_FAILED(HxCreateInstance(arrayClass, newArray));
+    ComPtr<IUnknown> content;
+    const auto elements = GetVariableProperty(variable, property, newArray.get(), &content) == S_OK ? query<Array>(content) : nullptr;
     if (!elements) return S_FALSE;
     int32_t band = -1, count = 0;
     if (FAILED(get_BandIndex(&band))) return E_FAIL;
@@ -249,34 +249,34 @@ HRESULT BasicRasterBand::ComputeUniqueValues(IUniqueValues** values) {
 
     ComPtr<ITable> table;
     ComPtr<IUniqueValuesBuilder> builder;
-    ComPtr<IUniqueValues> computed;
+    ComPtr<IUniqueValues> newValues;
     RETURN_IF_FAILED(get_AttributeTable(&table));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValuesBuilder, builder));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValues, computed));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValues, newValues));
     if (table) {
         ComPtr<ICursor> rows;
         RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
-        RETURN_IF_FAILED(builder->FromTable(rows.get(), findValueField(table.get()), findCountField(table.get()), computed.get()));
+        RETURN_IF_FAILED(builder->FromTable(rows.get(), findValueField(table.get()), findCountField(table.get()), newValues.get()));
     } else {
         ComPtr<IRaster> raster;
         RETURN_IF_FAILED(CreateDefaultRaster(&raster));
         RETURN_IF_FAILED(ShowStoredPixels(this, raster.get()));
-        RETURN_IF_FAILED(builder->FromRaster(raster.get(), 0, computed.get()));
+        RETURN_IF_FAILED(builder->FromRaster(raster.get(), 0, newValues.get()));
     }
     const std::lock_guard guard(lock);
-    if (!uniqueValues) uniqueValues = computed;
+    if (!uniqueValues) uniqueValues = newValues;
     return answer(uniqueValues, values);
 }
 
 HRESULT BasicRasterBand::ComputeNoDataValue(VARIANT* value) {
     RETURN_IF_FAILED(get_NoDataValue(value));
     if (value->vt != VT_EMPTY) return S_OK;
-    ComPtr<IRasterStatistics> known;
-    get_Statistics(&known);
+    ComPtr<IRasterStatistics> stats;
+    get_Statistics(&stats);
     int32_t skippedColumns = 0, skippedRows = 0;
     double minimum = 0.0, maximum = 0.0;
-    if (known && SUCCEEDED(known->get_SkipFactorX(&skippedColumns)) && SUCCEEDED(known->get_SkipFactorY(&skippedRows))
-        && skippedColumns == 1 && skippedRows == 1 && SUCCEEDED(known->get_Minimum(&minimum)) && SUCCEEDED(known->get_Maximum(&maximum)))
+    if (stats && SUCCEEDED(stats->get_SkipFactorX(&skippedColumns)) && SUCCEEDED(stats->get_SkipFactorY(&skippedRows))
+        && skippedColumns == 1 && skippedRows == 1 && SUCCEEDED(stats->get_Minimum(&minimum)) && SUCCEEDED(stats->get_Maximum(&maximum)))
         ::ComputeNoDataValue(pixelType, minimum, maximum, value);
     return value->vt == VT_EMPTY ? ::GetNoDataValue(pixelType, value) : S_OK;
 }

@@ -80,22 +80,22 @@ TEST(BasicRasterBand, AnswersBeforeAnythingIsKnown) {
 
 TEST(BasicRasterBand, ConvertsBlocksOfOtherTypes) {
     const auto dataset = makeObject<TestDataset>(1, rstPixelU8);
-    const auto pixels = query<IRawPixels>(dataset->own[0]);
+    const auto pixels = query<IRawPixels>(dataset->testBands[0]);
     for (const rstPixelType type : {rstPixelU8, rstPixelF32}) {
         const auto block = makeBlock(1, 3, 2, type);
         ASSERT_EQ(pixels->Read(makePnt(1, 1).get(), block.get()), S_OK);
         EXPECT_EQ(pixelsOfBlock(block.get()), "11 12 13 / 21 22 23");
         EXPECT_EQ(pixels->Write(makePnt(0, 0).get(), block.get()), S_OK);
     }
-    EXPECT_THAT(dataset->own[0]->written, testing::ElementsAre("11 12 13 / 21 22 23", "11 12 13 / 21 22 23"));
+    EXPECT_THAT(dataset->testBands[0]->written, testing::ElementsAre("11 12 13 / 21 22 23", "11 12 13 / 21 22 23"));
     EXPECT_EQ(pixels->Read(makePnt(0, 0).get(), nullptr), E_INVALIDARG);
     EXPECT_LT(pixels->Write(makePnt(0, 0).get(), makeBlock(2, 3, 2, rstPixelF32).get()), 0) << "two planes do not fit into one band";
-    EXPECT_EQ(dataset->own[0]->written.size(), 2u);
+    EXPECT_EQ(dataset->testBands[0]->written.size(), 2u);
 }
 
 TEST(BasicRasterBand, KeepsEditsUntilTheyAreCommitted) {
     const auto dataset = makeObject<TestDataset>();
-    TestBand& band = *dataset->own[0];
+    TestBand& band = *dataset->testBands[0];
     const auto pixels = query<IRawPixels>(&band);
     const auto block = makeBlock(1, 2, 1, rstPixelU8, {7, 8});
     EXPECT_EQ(band.put_UndoLevels(-1), E_INVALIDARG);
@@ -126,7 +126,7 @@ TEST(BasicRasterBand, TakesItsCacheBackOnlyAsItself) {
 
 TEST(BasicRasterBand, ChoosesBetweenItsOwnStatisticsAndThoseOfVariables) {
     const auto dataset = makeObject<TestDataset>(2);
-    TestBand& band = *dataset->own[1];
+    TestBand& band = *dataset->testBands[1];
     HxCreateInstance(CLSID_MultidimensionalInfo, dataset->info);
     ASSERT_TRUE(dataset->info);
     dataset->info->AddVariable(L"temperature"_bstr, nullptr);
@@ -160,7 +160,7 @@ TEST(BasicRasterBand, ChoosesBetweenItsOwnStatisticsAndThoseOfVariables) {
 
 TEST(BasicRasterBand, StoresStatisticsItselfWithoutVariables) {
     const auto dataset = makeObject<TestDataset>();
-    TestBand& band = *dataset->own[0];
+    TestBand& band = *dataset->testBands[0];
     ComPtr<IRasterStatistics> statistics;
     EXPECT_EQ(band.AlterStatistics(L"*"_bstr, statisticsWith(5).get()), S_OK);
     band.get_Statistics(&statistics);

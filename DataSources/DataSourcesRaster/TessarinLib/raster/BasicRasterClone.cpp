@@ -24,11 +24,11 @@ HRESULT BasicRaster::IsIdentical(IClone* other, VARIANT_BOOL* identical) {
 }
 
 HRESULT BasicRaster::Assign(IClone* source) {
-    const auto members = query<IRasterBandCollection>(source);
-    if (!members) return E_INVALIDARG;
+    const auto sourceBands = query<IRasterBandCollection>(source);
+    if (!sourceBands) return E_INVALIDARG;
     if (sameObject(source, static_cast<IClone*>(this))) return S_OK;
     Clear();
-    AppendBands(members.get());
+    AppendBands(sourceBands.get());
 
     if (auto properties = query<IRasterProps>(source)) {
         properties->get_Width(&width);
@@ -42,17 +42,17 @@ HRESULT BasicRaster::Assign(IClone* source) {
     if (auto operation = query<IPixelOperation>(source)) {
         operation->get_PixelFilter(&pixelFilter);
         // Preparing such a filter for one raster would spoil it for the other.
-        ComPtr<IPixelFilter> own;
-        if (query<IPixelFilterPreparation>(pixelFilter) && SUCCEEDED(CloneAs<IPixelFilter>(pixelFilter.get(), &own)) && own)
-            pixelFilter = own;
+        ComPtr<IPixelFilter> filterCopy;
+        if (query<IPixelFilterPreparation>(pixelFilter) && SUCCEEDED(CloneAs<IPixelFilter>(pixelFilter.get(), &filterCopy)) && filterCopy)
+            pixelFilter = filterCopy;
     }
     if (auto raster = query<IRaster2>(source)) {
         raster->get_GeodataXform(&geodataXform);
         raster->get_GeoTransformations(&geoTransformations);
-        const auto* known = dynamic_cast<BasicRaster*>(source);
+        const auto* basicRaster = dynamic_cast<BasicRaster*>(source);
         raster->get_Colormap(&colormap);
-        colormapSet = known && known->colormapSet;
-        tableSet = !known || known->tableSet;
+        colormapSet = basicRaster && basicRaster->colormapSet;
+        tableSet = !basicRaster || basicRaster->tableSet;
         if (tableSet) raster->get_AttributeTable(&attributeTable);
     }
     ComPtr<IPropertySet> settings;
@@ -74,10 +74,10 @@ HRESULT BasicRaster::Assign(IClone* source) {
         switches->get_Resampling(&resampling);
         switches->get_IgnoreXform(&ignoreXform);
     }
-    if (auto multidimensional = query<IMultidimensionalRaster2>(source)) {
-        multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
-        multidimensional->get_IgnoreMultidimensionalRules(&ignoreMultidimensionalRules);
-        if (const auto* known = dynamic_cast<BasicRaster*>(source)) areSlicesJoined = known->areSlicesJoined;
+    if (auto multidimensionalRaster = query<IMultidimensionalRaster2>(source)) {
+        multidimensionalRaster->get_MultidimensionalDefinition(&multidimensionalDefinition);
+        multidimensionalRaster->get_IgnoreMultidimensionalRules(&ignoreMultidimensionalRules);
+        if (const auto* basicRaster = dynamic_cast<BasicRaster*>(source)) areSlicesJoined = basicRaster->areSlicesJoined;
     }
     multidimensionalInfo.reset();
     slices.reset();
@@ -108,8 +108,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* other) {
         switches->get_Resampling(&resampling);
         switches->get_IgnoreXform(&ignoreXform);
     }
-    if (auto multidimensional = query<IMultidimensionalRaster>(other))
-        multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
+    if (auto multidimensionalRaster = query<IMultidimensionalRaster>(other))
+        multidimensionalRaster->get_MultidimensionalDefinition(&multidimensionalDefinition);
     multidimensionalInfo.reset();
     slices.reset();
     return Invalidate();

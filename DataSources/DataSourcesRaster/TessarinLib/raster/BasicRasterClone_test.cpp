@@ -45,10 +45,10 @@ TEST(BasicRasterClone, ShowsTheSamePixels) {
     query<IRasterProps>(clone)->get_PixelType(&type);
     EXPECT_EQ(type, rstPixelF32);
 
-    ComPtr<IEnvelope> own, cloned;  // one analysis extent for both
-    query<IRasterAnalysisProps>(raster)->get_AnalysisExtent(&own);
+    ComPtr<IEnvelope> original, cloned;  // one analysis extent for both
+    query<IRasterAnalysisProps>(raster)->get_AnalysisExtent(&original);
     query<IRasterAnalysisProps>(clone)->get_AnalysisExtent(&cloned);
-    EXPECT_EQ(own.get(), cloned.get());
+    EXPECT_EQ(original.get(), cloned.get());
 
     VARIANT_BOOL equal = VARIANT_TRUE;
     EXPECT_EQ(query<IClone>(raster)->IsEqual(query<IClone>(clone).get(), &equal), S_FALSE);

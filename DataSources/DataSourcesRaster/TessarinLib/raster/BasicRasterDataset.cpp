@@ -34,9 +34,9 @@ HRESULT BasicRasterDataset::get_Type(norvDatasetType* type) { return answer(norv
 
 HRESULT BasicRasterDataset::get_Subsets(IEnumDataset** subsets) {
     RETURN_IF_FAILED(answer(nullptr, subsets));
-    ComPtr<IEnumRasterBand> all;
-    if (FAILED(get_Bands(&all))) return E_FAIL;
-    return answer(query<IEnumDataset>(all), subsets);
+    ComPtr<IEnumRasterBand> allBands;
+    if (FAILED(get_Bands(&allBands))) return E_FAIL;
+    return answer(query<IEnumDataset>(allBands), subsets);
 }
 
 HRESULT BasicRasterDataset::get_Workspace(IWorkspace** result) {
@@ -47,25 +47,25 @@ HRESULT BasicRasterDataset::get_Workspace(IWorkspace** result) {
 HRESULT BasicRasterDataset::put_Workspace(IWorkspace*) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }
 
-HRESULT BasicRasterDataset::makePropertySet(ComPtr<IPropertySet>& made) {
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
+HRESULT BasicRasterDataset::makePropertySet(ComPtr<IPropertySet>& properties) {
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
     ComPtr<ITable> table;
     GetVAT(&table);
-    made->SetProperty(L"KIND"_bstr, Variant(L"IMAGE"));
-    made->SetProperty(L"BAND_COUNT"_bstr, Variant(bandCount));
-    made->SetProperty(L"HAS_TABLE"_bstr, Variant(bool(table)));
+    properties->SetProperty(L"KIND"_bstr, Variant(L"IMAGE"));
+    properties->SetProperty(L"BAND_COUNT"_bstr, Variant(bandCount));
+    properties->SetProperty(L"HAS_TABLE"_bstr, Variant(bool(table)));
     const auto xform = lock.copy(geodataXform);
-    made->SetProperty(L"HAS_XFORM"_bstr, Variant(xform && !isIdentity(xform.get())));
+    properties->SetProperty(L"HAS_XFORM"_bstr, Variant(xform && !isIdentity(xform.get())));
     return S_OK;
 }
 
 HRESULT BasicRasterDataset::get_PropertySet(IPropertySet** properties) {
     if (!properties) return E_POINTER;
-    if (const auto made = lock.copy(propertySet)) return answer(made, properties);
-    ComPtr<IPropertySet> made;
-    RETURN_IF_FAILED(makePropertySet(made));
+    if (const auto existingSet = lock.copy(propertySet)) return answer(existingSet, properties);
+    ComPtr<IPropertySet> newSet;
+    RETURN_IF_FAILED(makePropertySet(newSet));
     const std::lock_guard guard(lock);
-    if (!propertySet) propertySet = made;  // unless another thread was faster
+    if (!propertySet) propertySet = newSet;  // unless another thread was faster
     return answer(propertySet, properties);
 }
 
@@ -89,20 +89,20 @@ HRESULT BasicRasterDataset::put_Shared(VARIANT_BOOL) { return E_NOTIMPL; }
 
 HRESULT BasicRasterDataset::CreateRaster(int32_t first, int32_t count, IRaster** raster) {
     RETURN_IF_FAILED(answer(nullptr, raster));
-    ComPtr<IRasterBandCollection> created;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, created));
+    ComPtr<IRasterBandCollection> newRaster;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, newRaster));
     if (count > 0) {
         if (first < 0 || first >= bandCount) return E_FAIL;
         count = std::min(count, bandCount - first);
         if (first + count > bands.Count()) return E_FAIL;
-        if (const auto settings = query<IRasterPrivate>(created)) settings->put_Update(VARIANT_FALSE);  // once, after the last band
-        for (int32_t i = first; i < first + count; ++i) RETURN_IF_FAILED(created->AppendBand(bands[i].get()));
-        if (const auto defaults = query<IRasterDefaultProps>(created)) defaults->ResetToDefault();
+        if (const auto settings = query<IRasterPrivate>(newRaster)) settings->put_Update(VARIANT_FALSE);  // once, after the last band
+        for (int32_t i = first; i < first + count; ++i) RETURN_IF_FAILED(newRaster->AppendBand(bands[i].get()));
+        if (const auto defaults = query<IRasterDefaultProps>(newRaster)) defaults->ResetToDefault();
     }
-    const auto properties = query<IRasterProps>(created);
+    const auto properties = query<IRasterProps>(newRaster);
     if (!properties) return E_NOINTERFACE;
     properties->put_PixelType(pixelType);
-    return created->QueryInterface(IRaster::iid, reinterpret_cast<void**>(raster));
+    return newRaster->QueryInterface(IRaster::iid, reinterpret_cast<void**>(raster));
 }
 
 HRESULT BasicRasterDataset::CreateRaster(int32_t band, IRaster** raster) { return CreateRaster(band, 1, raster); }
@@ -125,9 +125,9 @@ HRESULT BasicRasterDataset::CreateFullRaster(IRaster** raster) {
 HRESULT BasicRasterDataset::CreateRasters(IMultidimensionalInfo* info, IArray** rasters) {
     RETURN_IF_FAILED(answer(nullptr, rasters));
     const auto source = query<IMultidimensionalInfo2>(info);
-    ComPtr<IArray> slices, created;
+    ComPtr<IArray> slices, sliceRasters;
     if (!source || source->GetAllSlices(&slices) != S_OK || !slices) return E_INVALIDARG;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, created));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, sliceRasters));
     int32_t count = 0;
     slices->get_Count(&count);
     for (int32_t i = 0; i < std::max(count, 1); ++i) {
@@ -135,20 +135,20 @@ HRESULT BasicRasterDataset::CreateRasters(IMultidimensionalInfo* info, IArray** 
         RETURN_IF_FAILED(CreateFullRaster(&raster));
         ComPtr<IUnknown> slice;
         if (i < count) slices->get_Element(i, &slice);
-        if (const auto selection = query<IMultidimensionalRaster>(raster); selection && slice)
-            selection->putref_MultidimensionalDefinition(query<IMultidimensionalDefinition>(slice).get());
-        RETURN_IF_FAILED(created->Add(raster.get()));
+        if (const auto multidimensionalRaster = query<IMultidimensionalRaster>(raster); multidimensionalRaster && slice)
+            multidimensionalRaster->putref_MultidimensionalDefinition(query<IMultidimensionalDefinition>(slice).get());
+        RETURN_IF_FAILED(sliceRasters->Add(raster.get()));
     }
-    return answer(created, rasters);
+    return answer(sliceRasters, rasters);
 }
 
 HRESULT BasicRasterDataset::RemoveVariableProperty(const wchar_t* variable, const wchar_t* property) {
     const auto dataset = query<IMultidimensionalDataset>(this);
     ComPtr<IMultidimensionalInfo> info;
     if (!dataset || FAILED(dataset->get_MultidimensionalInfo(&info)) || !info) return S_FALSE;
-    const auto removeFrom = [&](const BString& one) {
+    const auto removeFrom = [&](const BString& variableName) {
         ComPtr<IPropertySet> properties;
-        info->GetVariableInfo(one, &properties);
+        info->GetVariableInfo(variableName, &properties);
         if (properties) properties->RemoveProperty(BString(property));
     };
     if (variable && *variable) {
@@ -159,9 +159,9 @@ HRESULT BasicRasterDataset::RemoveVariableProperty(const wchar_t* variable, cons
     int32_t count = 0;
     if (SUCCEEDED(info->GetVariableNames(&names)) && names) names->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
-        BString one;
-        names->get_Element(i, &one);
-        removeFrom(one);
+        BString variableName;
+        names->get_Element(i, &variableName);
+        removeFrom(variableName);
     }
     return S_OK;
 }
@@ -254,29 +254,29 @@ HRESULT BasicRasterDataset::putref_PixelConverter(IPixelConverter* converter) { 
 
 HRESULT BasicRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
     RETURN_IF_FAILED(answer(nullptr, definition));
-    ComPtr<IRasterStorageDef> created;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, created));
+    ComPtr<IRasterStorageDef> newDefinition;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, newDefinition));
     int32_t level = 0;
     rstResamplingTypes method = rstResampleNearest;
     BString compression;
     get_PyramidLevel(&level);
     get_PyramidResamplingMethod(&method);
     get_CompressionType(&compression);
-    created->put_PyramidLevel(level);
-    created->put_PyramidResamplingMethod(method);
-    created->put_CompressionType(ConvertToRasterCompressionType(compression));
-    created->put_Tiled(asVariantBool(blockWidth < width));
-    return answer(created, definition);
+    newDefinition->put_PyramidLevel(level);
+    newDefinition->put_PyramidResamplingMethod(method);
+    newDefinition->put_CompressionType(ConvertToRasterCompressionType(compression));
+    newDefinition->put_Tiled(asVariantBool(blockWidth < width));
+    return answer(newDefinition, definition);
 }
 
 HRESULT BasicRasterDataset::get_FileList(IStringArray** files) {
     RETURN_IF_FAILED(answer(nullptr, files));
-    ComPtr<IStringArray> created;
+    ComPtr<IStringArray> paths;
     BString path;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, created));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, paths));
     RETURN_IF_FAILED(get_CompleteName(&path));
-    RETURN_IF_FAILED(created->Add(path));
-    return answer(created, files);
+    RETURN_IF_FAILED(paths->Add(path));
+    return answer(paths, files);
 }
 
 HRESULT BasicRasterDataset::get_RasterInfo(IRasterInfo** info) {
@@ -292,20 +292,20 @@ HRESULT BasicRasterDataset::get_RasterInfo(IRasterInfo** info) {
 
 HRESULT BasicRasterDataset::CreatePixelBlock(IPixelBlock** block) {
     RETURN_IF_FAILED(answer(nullptr, block));
-    ComPtr<IPixelBlock> created;
-    if (FAILED(makeBlock(bandCount, blockWidth, blockHeight, pixelType, created))) return E_FAIL;
-    return answer(created, block);
+    ComPtr<IPixelBlock> newBlock;
+    if (FAILED(makeBlock(bandCount, blockWidth, blockHeight, pixelType, newBlock))) return E_FAIL;
+    return answer(newBlock, block);
 }
 
-HRESULT BasicRasterDataset::AdjustPixeBlock(IPixelBlock* block, int32_t columns, int32_t rows, IPixelBlock** adjusted) {
-    RETURN_IF_FAILED(answer(nullptr, adjusted));
+HRESULT BasicRasterDataset::AdjustPixeBlock(IPixelBlock* block, int32_t columns, int32_t rows, IPixelBlock** adjustedBlock) {
+    RETURN_IF_FAILED(answer(nullptr, adjustedBlock));
     if (!block) return E_INVALIDARG;
     const BlockShape shape = shapeOf(block);
-    if (shape.width >= columns && shape.height >= rows) return answer(ComPtr(block), adjusted);
+    if (shape.width >= columns && shape.height >= rows) return answer(ComPtr(block), adjustedBlock);
     ComPtr<IPixelBlock> larger;
     if (FAILED(makeBlock(shape.planes, std::max(shape.width, columns), std::max(shape.height, rows), shape.type, larger))) return E_FAIL;
     RETURN_IF_FAILED(::Copy(0, 0, block, larger.get()));
-    return answer(larger, adjusted);
+    return answer(larger, adjustedBlock);
 }
 
 HRESULT BasicRasterDataset::ReadBlock(int32_t, int32_t, int32_t, IPixelBlock*) { return E_NOTIMPL; }

@@ -146,7 +146,7 @@ public:
 
 protected:
     // Returns the block itself if it is large enough, otherwise a larger one with the same pixels at its top left.
-    HRESULT AdjustPixeBlock(IPixelBlock* block, int32_t columns, int32_t rows, IPixelBlock** adjusted);
+    HRESULT AdjustPixeBlock(IPixelBlock* block, int32_t columns, int32_t rows, IPixelBlock** adjustedBlock);
     HRESULT CreateRasters(IMultidimensionalInfo* info, IArray** rasters);  // one full raster per slice
     HRESULT RemoveVariableProperty(const wchar_t* variable, const wchar_t* property);  // empty variable: removes it from all variables
     HRESULT PutFunctionTemplates(IArray* templates);
@@ -195,7 +195,7 @@ protected:
 
 private:
     HRESULT createNativeRaster(IRaster** raster);  // all bands; in image space unless the transform is an identity
-    HRESULT makePropertySet(ComPtr<IPropertySet>& made);
+    HRESULT makePropertySet(ComPtr<IPropertySet>& properties);
     ComPtr<IRasterBand> bandAt(int32_t index) const;  // null if the index is out of range
     template <class I> ComPtr<I> fullNameAs();
 };

@@ -24,21 +24,21 @@ String asFileName(const wchar_t* name) {
 
 // A dataset with a transform is written in native space, and its copy then gets the transform, so that it is warped like this one.
 HRESULT BasicRasterDataset::createNativeRaster(IRaster** raster) {
-    ComPtr<IRaster> created;
-    RETURN_IF_FAILED(CreateFullRaster(&created));
+    ComPtr<IRaster> newRaster;
+    RETURN_IF_FAILED(CreateFullRaster(&newRaster));
     if (!isIdentity(lock.copy(geodataXform).get())) {
         ComPtr<IGeodataXform> identity;
         ComPtr<ISpatialReference> reference;
-        const auto place = query<IRaster2>(created);
-        const auto properties = query<IRasterProps>(created);
-        if (!place || !properties) return E_NOINTERFACE;
+        const auto raster2 = query<IRaster2>(newRaster);
+        const auto properties = query<IRasterProps>(newRaster);
+        if (!raster2 || !properties) return E_NOINTERFACE;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
         RETURN_IF_FAILED(get_NativeSpatialReference(&reference));
         RETURN_IF_FAILED(identity->putref_SpatialReference(reference.get()));
-        RETURN_IF_FAILED(place->put_GeodataXform(identity.get()));
+        RETURN_IF_FAILED(raster2->put_GeodataXform(identity.get()));
         RETURN_IF_FAILED(properties->put_Extent(lock.copy(nativeExtent).get()));
     }
-    return answer(created, raster);
+    return answer(newRaster, raster);
 }
 
 // ISaveAs2, ISaveAsImpl
@@ -57,20 +57,20 @@ HRESULT BasicRasterDataset::SaveAsRasterDatasetEx(BSTR newName, IWorkspace* targ
     RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!format) return E_INVALIDARG;
     ComPtr<IRaster> raster;
-    ComPtr<IRasterDataset> saved;
+    ComPtr<IRasterDataset> savedDataset;
     RETURN_IF_FAILED(createNativeRaster(&raster));
     if (const auto writer = query<ISaveAsImpl>(raster)) {
-        RETURN_IF_FAILED(writer->SaveAsRasterDatasetEx(newName, target, format, definition, options, &saved));
+        RETURN_IF_FAILED(writer->SaveAsRasterDatasetEx(newName, target, format, definition, options, &savedDataset));
     } else {
         const auto plainWriter = query<ISaveAs2>(raster);
         if (!plainWriter) return E_NOINTERFACE;
-        RETURN_IF_FAILED(plainWriter->SaveAsRasterDataset(newName, target, format, definition, &saved));
+        RETURN_IF_FAILED(plainWriter->SaveAsRasterDataset(newName, target, format, definition, &savedDataset));
     }
-    if (!saved) return E_FAIL;
-    if (!IsEditing() && !query<IOwnStatistics>(saved)) CopyStatsHistogram(this, saved.get());
-    copyXform(lock.copy(geodataXform).get(), saved.get());
-    CopyMetadata(saved.get());
-    return answer(saved, dataset);
+    if (!savedDataset) return E_FAIL;
+    if (!IsEditing() && !query<IOwnStatistics>(savedDataset)) CopyStatsHistogram(this, savedDataset.get());
+    copyXform(lock.copy(geodataXform).get(), savedDataset.get());
+    CopyMetadata(savedDataset.get());
+    return answer(savedDataset, dataset);
 }
 
 // IDataset, IRasterDatasetImpl
@@ -92,7 +92,7 @@ HRESULT BasicRasterDataset::CopyRasterDataset(IRasterDataset* target) {
     RETURN_IF_FAILED(createNativeRaster(&raster));
     RETURN_IF_FAILED(get_NativeSpatialReference(&reference));
 
-    if (const auto place = query<IGeoDataset>(target)) place->get_SpatialReference(&targetReference);
+    if (const auto geoDataset = query<IGeoDataset>(target)) geoDataset->get_SpatialReference(&targetReference);
     VARIANT_BOOL same = VARIANT_FALSE;
     if (const auto comparable = query<IClone>(reference)) comparable->IsEqual(query<IClone>(targetReference).get(), &same);
     if (const auto edit = query<IGeoDatasetSchemaEdit>(target); edit && !same) edit->AlterSpatialReference(reference.get());
@@ -112,9 +112,9 @@ HRESULT BasicRasterDataset::CopyTo(BSTR folder, int16_t asFunction, IDataset** d
     RETURN_IF_FAILED(get_Format(&format));
     String fileName = FileSystemPath(RasterUtil::ExtractDatasetName(format, completeName)).GetFile();
     if (fileName.IsEmpty()) {
-        BString whole;
-        RETURN_IF_FAILED(get_CompleteName(&whole));
-        fileName = asFileName(whole) + L".tif";
+        BString fullName;
+        RETURN_IF_FAILED(get_CompleteName(&fullName));
+        fileName = asFileName(fullName) + L".tif";
         format = L"TIFF";
     }
 
@@ -132,12 +132,12 @@ HRESULT BasicRasterDataset::CopyTo(BSTR folder, int16_t asFunction, IDataset** d
     RETURN_IF_FAILED(canCopy ? Copy(BString(fileName), target.get(), &copy) : SaveAs(BString(fileName), target.get(), format, &copy));
 
     if (asFunction) {
-        ComPtr<IFunctionRasterDataset> wrapper;
+        ComPtr<IFunctionRasterDataset> functionDataset;
         ComPtr<IRasterFunction> function;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, wrapper));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, functionDataset));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityFunction, function));
-        RETURN_IF_FAILED(wrapper->Init(function.get(), copy.get()));
-        copy = query<IDataset>(wrapper);
+        RETURN_IF_FAILED(functionDataset->Init(function.get(), copy.get()));
+        copy = query<IDataset>(functionDataset);
     }
     return answer(copy, dataset);
 }

@@ -59,7 +59,7 @@ HRESULT BasicRasterDataset::get_NativeType(INativeType** type) {
 
 HRESULT BasicRasterDataset::get_Metadata(IPropertySet** document) {
     RETURN_IF_FAILED(answer(nullptr, document));
-    if (const auto held = lock.copy(metadata)) return CloneAs(held.get(), document);
+    if (const auto storedDocument = lock.copy(metadata)) return CloneAs(storedDocument.get(), document);
     const auto fullName = fullNameAs<IMetadata>();
     return fullName ? fullName->get_Metadata(document) : E_FAIL;
 }
@@ -79,7 +79,7 @@ HRESULT BasicRasterDataset::get_CanEditMetadata(VARIANT_BOOL* can) {
 
 HRESULT BasicRasterDataset::get_ItemDescription(IPropertySet** description) {
     if (!description) return E_POINTER;
-    if (const auto made = lock.copy(itemDescription)) return answer(made, description);
+    if (const auto existingDescription = lock.copy(itemDescription)) return answer(existingDescription, description);
     ComPtr<IPropertySet> document;
     RETURN_IF_FAILED(get_Metadata(&document));
     Synchronize(document.get(), norvMetadataSyncDefault, 1200);
@@ -131,10 +131,10 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
     if (const auto mode = query<IMetadataWriterMode>(items)) mode->put_Action(action);
     RETURN_IF_FAILED(synchronizer->Begin(document));
 
-    BString shownName = name, location = completeName, format, compression;
+    BString displayName = name, location = completeName, format, compression;
     if (const BString catalogPath = catalogPathOf(query<IFunctionRasterDataset>(this).get())) {
         location = catalogPath;
-        shownName = browseName;
+        displayName = browseName;
     }
     get_Format(&format);
     get_CompressionType(&compression);
@@ -152,7 +152,7 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
     const auto item = [&](BSTR itemName, const wchar_t* value) {
         writer.run([&] { return items->Write(xml.get(), itemName, Variant(value)); });
     };
-    item(L"DatasetName"_bstr, WithoutSecrets(String(shownName)));
+    item(L"DatasetName"_bstr, WithoutSecrets(String(displayName)));
     item(L"DatasetLocation"_bstr, WithoutSecrets(String(location)));
     item(L"GeoForm"_bstr, L"raster digital data");
     if (nativeType) {
@@ -179,7 +179,7 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
         if (const auto table = attributeTableOf(bandAt(i).get()))
             writer.run([&] { return synchronizer->WriteBandTable(table.get(), i, document); });
     rstRepresentationType representation = rstRepresentationContinuous;
-    if (const auto last = bandAt(bandCount - 1)) last->get_RepresentationType(&representation);
+    if (const auto lastBand = bandAt(bandCount - 1)) lastBand->get_RepresentationType(&representation);
     const bool isGrid = CompareNoCase(String(format).Left(4), L"GRID") == 0;
     writer.setCode(L"contInfo/ImgDesc/contentTyp/ContentTypCd", representation == rstRepresentationThematic ? L"002"
                                                                 : isGrid                                    ? L"003"
@@ -250,11 +250,11 @@ HRESULT BasicRasterDataset::UpdateBandProps(IXmlPropertySet* document, int32_t b
 }
 
 String BasicRasterDataset::GetNoDataValueString() {
-    Variant value, first;
+    Variant value, firstValue;
     noDataValues.Clear();  // those of the bands may have changed
     ComputeNoDataValue();
     GetNoDataValue(value.Out());
-    if (value.IsArray() && SUCCEEDED(GetSafeArrayElement(value, 0, first))) value = first;
+    if (value.IsArray() && SUCCEEDED(GetSafeArrayElement(value, 0, firstValue))) value = firstValue;
     return value.IsNumeric() ? text(L"%.8g", double(value)) : L"";
 }
 

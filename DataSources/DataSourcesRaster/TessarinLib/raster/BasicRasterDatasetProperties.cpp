@@ -107,8 +107,8 @@ HRESULT BasicRasterDataset::EstimateABPP(int32_t* bits) {
         if (SUCCEEDED(statistics->get_Minimum(&value))) minimum = std::min(minimum, value);
         if (SUCCEEDED(statistics->get_Maximum(&value))) maximum = std::max(maximum, value);
     }
-    const auto isWhole = [](double value) { return std::isfinite(value) && std::floor(value) == value; };
-    if (!(minimum >= 0 && minimum <= maximum) || !isWhole(minimum) || !isWhole(maximum)) return S_FALSE;
+    const auto isInteger = [](double value) { return std::isfinite(value) && std::floor(value) == value; };
+    if (!(minimum >= 0 && minimum <= maximum) || !isInteger(minimum) || !isInteger(maximum)) return S_FALSE;
     for (double rest = maximum / 2; rest >= 0.99; rest /= 2) ++*bits;
     return S_OK;
 }

@@ -83,7 +83,7 @@ TEST(BasicRasterDataset, SmoothsPyramidsOfContinuousBandsOnly) {
     dataset->pyramidResamplingMethod = rstResampleBilinear;
     dataset->Create();
     EXPECT_EQ(dataset->pyramidMethod, rstResampleBilinear);
-    dataset->own[1]->representationType = rstRepresentationThematic;
+    dataset->testBands[1]->representationType = rstRepresentationThematic;
     dataset->Create();
     EXPECT_EQ(dataset->pyramidMethod, rstResampleNearest);
 }
@@ -161,7 +161,7 @@ TEST(BasicRasterDataset, EstimatesTheBitsInUse) {
         HxCreateInstance(CLSID_RasterStatistics, statistics);
         statistics->put_Minimum(c.minimum);
         statistics->put_Maximum(c.maximum);
-        dataset->own[0]->AlterStatistics(statistics.get());
+        dataset->testBands[0]->AlterStatistics(statistics.get());
         int32_t bits = -1;
         EXPECT_EQ(dataset->EstimateABPP(&bits), c.status) << c.maximum;
         EXPECT_EQ(bits, c.bits) << c.maximum;
@@ -204,7 +204,7 @@ TEST(BasicRasterDataset, SynchronisesItsDocument) {
     dataset->spatialReference = spatialReference(32632);
     dataset->format = L"GRID";
     dataset->completeName = L"https://me:pass@host/a.tif?token=x&part=1"_bstr;
-    dataset->own[1]->representationType = rstRepresentationContinuous;
+    dataset->testBands[1]->representationType = rstRepresentationContinuous;
     const auto document = emptyDocument();
     ASSERT_EQ(dataset->Synchronize(document.get(), norvMetadataSyncDefault, 0), S_OK);
     ASSERT_EQ(dataset->Synchronize(document.get(), norvMetadataSyncDefault, 0), S_OK);
@@ -284,13 +284,13 @@ TEST(BasicRasterDataset, CopiesItselfIntoAFolder) {
     const TemporaryFolder folder;
     const auto dataset = makeObject<TestDataset>(1, rstPixelU8, 3, 2);
     dataset->name = L"../img.001:\"x\"";
-    const BString place(String((folder / "new").c_str()));
+    const BString copyFolder(String((folder / "new").c_str()));
     ComPtr<IDataset> copy, again;
-    ASSERT_EQ(dataset->CopyTo(place, 0, &copy), S_OK);
+    ASSERT_EQ(dataset->CopyTo(copyFolder, 0, &copy), S_OK);
     EXPECT_TRUE(std::filesystem::exists(folder / "new" / "___img_001__x_.tif")) << "nothing in the name leads out of the folder";
     EXPECT_EQ(pixels(query<IUnknown>(copy).get()), "0 1 2 / 10 11 12");
-    dataset->own[0]->offset = 5;
-    ASSERT_EQ(dataset->CopyToWithURI(place, 1, VARIANT{}, &again), S_OK);
+    dataset->testBands[0]->offset = 5;
+    ASSERT_EQ(dataset->CopyToWithURI(copyFolder, 1, VARIANT{}, &again), S_OK);
     EXPECT_EQ(pixels(query<IUnknown>(again).get()), "0 1 2 / 10 11 12") << "the one that was there";
 }
 
@@ -307,11 +307,11 @@ TEST(BasicRasterDataset, CopiesStatisticsOfItsBands) {
     const auto source = makeObject<TestDataset>(2), target = makeObject<TestDataset>(2);
     ComPtr<IRasterStatistics> statistics, copied;
     HxCreateInstance(CLSID_RasterStatistics, statistics);
-    source->own[1]->AlterStatistics(statistics.get());
+    source->testBands[1]->AlterStatistics(statistics.get());
     EXPECT_EQ(source->CopyStatistics(target.get()), S_OK);
-    target->own[0]->get_Statistics(&copied);
+    target->testBands[0]->get_Statistics(&copied);
     EXPECT_FALSE(copied);
-    target->own[1]->get_Statistics(&copied);
+    target->testBands[1]->get_Statistics(&copied);
     EXPECT_EQ(copied.get(), statistics.get());
 }
 

@@ -100,9 +100,9 @@ HRESULT BasicRaster::put_NoDataValue(VARIANT value) {
     }
     return guarded([&]() -> HRESULT {
         for (int32_t i = 0; i < bands.Count(); ++i) {
-            Variant own;
-            if (value.vt != VT_EMPTY) RETURN_IF_FAILED(GetNoDataElement(value, i, own));
-            noDataValues.Append(own);
+            Variant bandNoData;
+            if (value.vt != VT_EMPTY) RETURN_IF_FAILED(GetNoDataElement(value, i, bandNoData));
+            noDataValues.Append(bandNoData);
         }
         return S_OK;
     });
@@ -112,18 +112,18 @@ HRESULT BasicRaster::ComputeNoDataValue(VARIANT* value) {
     if (!value) return E_POINTER;
     VariantInit(value);
     return guarded([&]() -> HRESULT {
-        BaseArray<Variant> own;
-        rstPixelType widest = rstPixelUnknown;
+        BaseArray<Variant> bandValues;
+        rstPixelType widestType = rstPixelUnknown;
         for (const ComPtr<IRasterBand>& band : bands) {
             Variant suggestion;
             if (auto impl = query<IRasterBandImpl>(band)) impl->ComputeNoDataValue(suggestion.Out());
             const rstPixelType type = VTToPixelType(suggestion.vt);
-            widest = widest < 0 ? type : type < 0 ? widest : MaxPixelType(widest, type);
-            own.Append(suggestion);
+            widestType = widestType < 0 ? type : type < 0 ? widestType : MaxPixelType(widestType, type);
+            bandValues.Append(suggestion);
         }
-        if (widest < 0) return S_OK;
-        BaseArray<VARIANT> values(own.Data(), own.Count(), own.Count());
-        VARTYPE type = VariantTypeOf(widest);
+        if (widestType < 0) return S_OK;
+        BaseArray<VARIANT> values(bandValues.Data(), bandValues.Count(), bandValues.Count());
+        VARTYPE type = VariantTypeOf(widestType);
         return MakeNoData(values, type, *value);
     });
 }
@@ -143,20 +143,20 @@ HRESULT BasicRaster::UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT
     const WKSEnvelope oldBox = cornersOf(extent.get());
 
     if (takeFirstBand) {
-        const auto place = query<IGeoDataset2>(bands[0]);
+        const auto geoDataset = query<IGeoDataset2>(bands[0]);
         const auto properties = query<IRasterProps>(bands[0]);
-        if (place && properties) {
+        if (geoDataset && properties) {
             ComPtr<ISpatialReference> reference;
-            ComPtr<IEnvelope> native;
+            ComPtr<IEnvelope> bandExtent;
             int32_t columns = 0, rows = 0;
-            place->get_NativeSpatialReference(&reference);
-            place->get_NativeExtent(&native);
+            geoDataset->get_NativeSpatialReference(&reference);
+            geoDataset->get_NativeExtent(&bandExtent);
             properties->get_Width(&columns);
             properties->get_Height(&rows);
             put_SpatialReference(reference.get());
             put_Width(columns);
             put_Height(rows);
-            put_Extent(native.get());
+            put_Extent(bandExtent.get());
         }
     }
     if (!xformSet) RETURN_IF_FAILED(TakeXformFromBands());
@@ -193,29 +193,29 @@ HRESULT BasicRaster::UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT
 
 // The first transform to map coordinates is used. Images that are not georeferenced only provide their coordinate system.
 HRESULT BasicRaster::TakeXformFromBands() {
-    ComPtr<IGeodataXform> taken;
-    ComPtr<ISpatialReference> label;
+    ComPtr<IGeodataXform> chosenXform;
+    ComPtr<ISpatialReference> imageReference;
     for (const ComPtr<IRasterBand>& band : bands) {
         ComPtr<IGeodataXform> xform;
-        if (auto place = query<IGeoDataset2>(band)) place->get_GeodataXform(&xform);
+        if (auto geoDataset = query<IGeoDataset2>(band)) geoDataset->get_GeodataXform(&xform);
         if (!xform) continue;
         ComPtr<ISpatialReference> reference;
         xform->get_SpatialReference(&reference);
         if (!isIdentity(xform.get()) || !isUnknown(reference.get())) {
-            taken = xform;
+            chosenXform = xform;
             break;
         }
-        label = reference;
+        imageReference = reference;
     }
-    if (!taken) {
-        ComPtr<ISpatialReference> current;
-        geodataXform->get_SpatialReference(&current);
-        if (isIdentity(geodataXform.get()) && (!label || label.get() == current.get())) return S_OK;
-        taken = makeIdentityXform();
-        if (taken && label) taken->putref_SpatialReference(label.get());
+    if (!chosenXform) {
+        ComPtr<ISpatialReference> currentReference;
+        geodataXform->get_SpatialReference(&currentReference);
+        if (isIdentity(geodataXform.get()) && (!imageReference || imageReference.get() == currentReference.get())) return S_OK;
+        chosenXform = makeIdentityXform();
+        if (chosenXform && imageReference) chosenXform->putref_SpatialReference(imageReference.get());
     }
-    if (taken.get() == geodataXform.get()) return S_OK;
-    RETURN_IF_FAILED(put_GeodataXform(taken.get()));
+    if (chosenXform.get() == geodataXform.get()) return S_OK;
+    RETURN_IF_FAILED(put_GeodataXform(chosenXform.get()));
     xformSet = false;
     return S_OK;
 }
@@ -231,9 +231,9 @@ void BasicRaster::UpdateNativeGrid() {
         resampling = VARIANT_FALSE;
         return;
     }
-    ComPtr<IEnvelope> native;
-    if (auto place = query<IGeoDataset2>(bands[0])) place->get_NativeExtent(&native);
-    nativeExtent = copyOf(native.get());
+    ComPtr<IEnvelope> bandExtent;
+    if (auto geoDataset = query<IGeoDataset2>(bands[0])) geoDataset->get_NativeExtent(&bandExtent);
+    nativeExtent = copyOf(bandExtent.get());
     const WKSEnvelope box = cornersOf(nativeExtent.get());
     nativeXMin = box.xmin;
     nativeYMin = box.ymin;
@@ -244,22 +244,22 @@ void BasicRaster::UpdateNativeGrid() {
 }
 
 void BasicRaster::UniteBandExtents(ISpatialReference* reference) {
-    ComPtr<IEnvelope> united;
+    ComPtr<IEnvelope> unionExtent;
     for (const ComPtr<IRasterBand>& band : bands) {
-        ComPtr<IEnvelope> own;
-        if (auto place = query<IGeoDataset>(band)) place->get_Extent(&own);
-        const ComPtr<IEnvelope> copy = copyOf(own.get());
+        ComPtr<IEnvelope> bandExtent;
+        if (auto geoDataset = query<IGeoDataset>(band)) geoDataset->get_Extent(&bandExtent);
+        const ComPtr<IEnvelope> copy = copyOf(bandExtent.get());
         if (!copy || Project(copy.get(), reference) != S_OK || IsEmptyExtent(copy.get())) continue;  // cannot be projected
-        if (united) united->Union(copy.get());
-        else united = copy;
+        if (unionExtent) unionExtent->Union(copy.get());
+        else unionExtent = copy;
     }
-    extent = united;
+    extent = unionExtent;
 }
 
 void BasicRaster::ChooseSize(ISpatialReference* reference) {
     double cellX = 0, cellY = 0;
     const int32_t count = bands.Count();
-    int32_t met = 0;
+    int32_t sizeCount = 0;
     for (int32_t i = 0; i < count; ++i) {
         const ComPtr<IRasterBand>& band = bands[cellsizeType == norvCellsizeLast ? count - 1 - i : i];
         ComPtr<IPnt> size;
@@ -267,13 +267,13 @@ void BasicRaster::ChooseSize(ISpatialReference* reference) {
         const auto properties = query<IRasterProps>(band);
         if (!properties || FAILED(properties->MeanCellSize(&size)) || !size || FAILED(size->QueryCoords(&x, &y))) continue;
         ComPtr<IEnvelope> area;
-        ComPtr<ISpatialReference> own;
-        if (auto place = query<IGeoDataset>(band)) place->get_Extent(&area);
-        if (area) area->get_SpatialReference(&own);
-        if (area && reference) ProjectCellSize(x, y, own.get(), reference, area.get());
+        ComPtr<ISpatialReference> areaReference;
+        if (auto geoDataset = query<IGeoDataset>(band)) geoDataset->get_Extent(&area);
+        if (area) area->get_SpatialReference(&areaReference);
+        if (area && reference) ProjectCellSize(x, y, areaReference.get(), reference, area.get());
 
-        const bool first = met++ == 0;
-        if (first) {
+        const bool isFirst = sizeCount++ == 0;
+        if (isFirst) {
             cellX = x;
             cellY = y;
         } else if (cellsizeType == norvCellsizeSmallest) {
@@ -288,9 +288,9 @@ void BasicRaster::ChooseSize(ISpatialReference* reference) {
         }
         if (cellsizeType == norvCellsizeFirst || cellsizeType == norvCellsizeLast) break;
     }
-    if (cellsizeType == norvCellsizeMean && met > 0) {
-        cellX /= met;
-        cellY /= met;
+    if (cellsizeType == norvCellsizeMean && sizeCount > 0) {
+        cellX /= sizeCount;
+        cellY /= sizeCount;
     }
     if (!extent || !(cellX > 0) || !(cellY > 0)) return;
     const WKSEnvelope box = cornersOf(extent.get());
@@ -319,32 +319,32 @@ HRESULT BasicRaster::GetDefaultSpatialReference(ISpatialReference** result) {
     if (bands.Count() == 0) return E_UNEXPECTED;
     for (const ComPtr<IRasterBand>& band : bands) {
         ComPtr<ISpatialReference> reference;
-        if (auto place = query<IGeoDataset>(band)) place->get_SpatialReference(&reference);
+        if (auto geoDataset = query<IGeoDataset>(band)) geoDataset->get_SpatialReference(&reference);
         if (IsValidSpatialReference(reference.get())) return reference.copyTo(result);
     }
-    ComPtr<ISpatialReference> unknown;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, unknown));
-    return unknown.copyTo(result);
+    ComPtr<ISpatialReference> unknownReference;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, unknownReference));
+    return unknownReference.copyTo(result);
 }
 
 HRESULT BasicRaster::CombineBandExtents(HRESULT (IEnvelope::*combine)(IEnvelope*), IEnvelope** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     if (bands.Count() == 0) return E_UNEXPECTED;
-    ComPtr<ISpatialReference> target;
-    RETURN_IF_FAILED(GetDefaultSpatialReference(&target));
-    ComPtr<IEnvelope> combined;
-    RETURN_IF_FAILED(CopyFirstBandExtent(&combined));
+    ComPtr<ISpatialReference> targetReference;
+    RETURN_IF_FAILED(GetDefaultSpatialReference(&targetReference));
+    ComPtr<IEnvelope> combinedExtent;
+    RETURN_IF_FAILED(CopyFirstBandExtent(&combinedExtent));
     for (int32_t i = 1; i < bands.Count(); ++i) {
-        ComPtr<IEnvelope> own;
-        if (auto place = query<IGeoDataset>(bands[i])) place->get_Extent(&own);
-        const ComPtr<IEnvelope> copy = copyOf(own.get());
+        ComPtr<IEnvelope> bandExtent;
+        if (auto geoDataset = query<IGeoDataset>(bands[i])) geoDataset->get_Extent(&bandExtent);
+        const ComPtr<IEnvelope> copy = copyOf(bandExtent.get());
         if (!copy) continue;
         ComPtr<ISpatialReference> reference;
         copy->get_SpatialReference(&reference);
-        if (!IsEqualLeftLongitudeNoNames(reference.get(), target.get()) && copy->Project(target.get()) != S_OK) continue;
-        RETURN_IF_FAILED((combined.get()->*combine)(copy.get()));
+        if (!IsEqualLeftLongitudeNoNames(reference.get(), targetReference.get()) && copy->Project(targetReference.get()) != S_OK) continue;
+        RETURN_IF_FAILED((combinedExtent.get()->*combine)(copy.get()));
     }
-    return combined.copyTo(result);
+    return combinedExtent.copyTo(result);
 }
 
 HRESULT BasicRaster::GetDefaultUnionExtent(IEnvelope** result) { return CombineBandExtents(&IEnvelope::Union, result); }

@@ -19,10 +19,10 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     RETURN_IF_FAILED(answer(VARIANT_FALSE, can));
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
-    if (auto blocks = query<IRasterDataset3>(dataset)) {
-        if (FAILED(blocks->get_IsEditable(can)) || *can != VARIANT_TRUE) return S_FALSE;
+    if (auto dataset3 = query<IRasterDataset3>(dataset)) {
+        if (FAILED(dataset3->get_IsEditable(can)) || *can != VARIANT_TRUE) return S_FALSE;
         VARIANT_BOOL empty = VARIANT_FALSE;
-        if (SUCCEEDED(blocks->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // accepts the raster unchanged
+        if (SUCCEEDED(dataset3->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // accepts the raster unchanged
     }
     *can = VARIANT_FALSE;
 
@@ -48,8 +48,8 @@ HRESULT BasicRaster::Refresh() {
         const PixelChange change;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        const auto blocks = query<IRasterDataset3>(dataset);
-        return blocks ? blocks->RefreshRasterBlocks() : S_OK;
+        const auto dataset3 = query<IRasterDataset3>(dataset);
+        return dataset3 ? dataset3->RefreshRasterBlocks() : S_OK;
     });
 }
 
@@ -58,21 +58,21 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         if (!block) return E_POINTER;
         if (!topLeft) return E_INVALIDARG;
         RETURN_IF_FAILED(EvaluateSelf());
-        ComPtr<IPixelBlock> converted = block;
+        ComPtr<IPixelBlock> convertedBlock = block;
         const BlockShape shape = shapeOf(block);
         if (shape.planes < bands.Count()) return refusePlanes(shape.planes, bands.Count());
         if (elementType(shape.type) != elementType(pixelType)) {
-            RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &converted));
-            RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
+            RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &convertedBlock));
+            RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(convertedBlock).get(), 0));
         }
         const PixelChange change;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        if (auto blocks = query<IRasterDataset3>(dataset)) {
-            const HRESULT written = blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
-            return written == E_INVALIDARG ? refuseResampled() : written;
+        if (auto dataset3 = query<IRasterDataset3>(dataset)) {
+            const HRESULT status = dataset3->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, convertedBlock.get());
+            return status == E_INVALIDARG ? refuseResampled() : status;
         }
-        return WriteExternal(topLeft, converted.get());
+        return WriteExternal(topLeft, convertedBlock.get());
     });
 }
 
@@ -82,8 +82,8 @@ HRESULT BasicRaster::Erase(IPnt* topLeft, IPixelBlock* block) {
         const PixelChange change;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        const auto blocks = query<IRasterDataset3>(dataset);
-        return blocks ? blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 2, block) : E_INVALIDARG;
+        const auto dataset3 = query<IRasterDataset3>(dataset);
+        return dataset3 ? dataset3->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 2, block) : E_INVALIDARG;
     });
 }
 
@@ -126,7 +126,7 @@ HRESULT BasicRaster::Flush() {
     HRESULT result = S_OK;
     for (const ComPtr<IRasterBand>& band : bands)
         if (const auto storage = query<IRawBlocks>(band))
-            if (const HRESULT flushed = storage->Flush(); FAILED(flushed) && SUCCEEDED(result)) result = flushed;
+            if (const HRESULT status = storage->Flush(); FAILED(status) && SUCCEEDED(result)) result = status;
     return result;
 }
 
@@ -136,24 +136,24 @@ namespace {
 
 // Rounds a position that was computed from map units to a whole pixel if it is within a twentieth of one.
 double snapped(double position) {
-    const double whole = std::round(position);
-    return std::fabs(position - whole) <= 0.05 ? whole : position;
+    const double rounded = std::round(position);
+    return std::fabs(position - rounded) <= 0.05 ? rounded : position;
 }
 
 }
 
 HRESULT BasicRaster::FindOnBand(int32_t band, BandGrid& grid) {
-    const auto place = query<IGeoDataset2>(bands[band]);
+    const auto geoDataset = query<IGeoDataset2>(bands[band]);
     const auto properties = query<IRasterProps>(bands[band]);
-    if (!place || !properties || !extent) return S_FALSE;
-    ComPtr<IEnvelope> native;
+    if (!geoDataset || !properties || !extent) return S_FALSE;
+    ComPtr<IEnvelope> bandExtent;
     int32_t columns = 0, rows = 0;
-    RETURN_IF_FAILED(place->get_NativeExtent(&native));
+    RETURN_IF_FAILED(geoDataset->get_NativeExtent(&bandExtent));
     RETURN_IF_FAILED(properties->get_Width(&columns));
     RETURN_IF_FAILED(properties->get_Height(&rows));
     double cellX = 0, cellY = 0;
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
-    const WKSEnvelope area = cornersOf(extent.get()), box = cornersOf(native.get());
+    const WKSEnvelope area = cornersOf(extent.get()), box = cornersOf(bandExtent.get());
     const double bandCellX = (box.xmax - box.xmin) / columns, bandCellY = (box.ymax - box.ymin) / rows;
     if (!(bandCellX > 0) || !(bandCellY > 0)) return S_FALSE;
     grid = {snapped((area.xmin - box.xmin) / bandCellX), snapped((box.ymax - area.ymax) / bandCellY), cellX / bandCellX, cellY / bandCellY};
@@ -163,25 +163,25 @@ HRESULT BasicRaster::FindOnBand(int32_t band, BandGrid& grid) {
 HRESULT BasicRaster::FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows,
                                        std::vector<WKSPoint>& corners) {
     BandGrid grid;
-    const HRESULT found = FindOnBand(band, grid);
-    RETURN_IF_FAILED(found);
+    const HRESULT status = FindOnBand(band, grid);
+    RETURN_IF_FAILED(status);
     corners = {{0, 0}};
-    if (found != S_OK) return S_OK;
+    if (status != S_OK) return S_OK;
     // Projected or rotated images are resampled, unless only the range of longitudes differs.
     if (geodataXform && !isIdentity(geodataXform.get())) {
         RETURN_IF_FAILED(InitializeXformer());
         const auto finder = query<INativeCellFinder>(rasterXformer);
         return finder && SUCCEEDED(finder->FindCorners(column, row, columns, rows, corners)) ? S_OK : refuseResampled();
     }
-    ComPtr<ISpatialReference> own, native;
-    get_SpatialReference(&own);
-    if (const auto place = query<IGeoDataset2>(bands[band])) place->get_NativeSpatialReference(&native);
-    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(native.get())
-        && !IsEqualLeftLongitudeNoNames(own.get(), native.get()))
+    ComPtr<ISpatialReference> rasterReference, bandReference;
+    get_SpatialReference(&rasterReference);
+    if (const auto geoDataset = query<IGeoDataset2>(bands[band])) geoDataset->get_NativeSpatialReference(&bandReference);
+    if (IsValidSpatialReference(rasterReference.get()) && IsValidSpatialReference(bandReference.get())
+        && !IsEqualLeftLongitudeNoNames(rasterReference.get(), bandReference.get()))
         return refuseResampled();
     const auto differs = [](double scale, int32_t count) { return !(std::fabs(scale - 1) * count <= 0.05); };
-    const auto isWhole = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
-    if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isWhole(grid.column) || !isWhole(grid.row))
+    const auto isInteger = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
+    if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isInteger(grid.column) || !isInteger(grid.row))
         return refuseResampled();
     corners = {{grid.column, grid.row}};
     return S_OK;
@@ -193,13 +193,13 @@ namespace {
 
 // One number for each band, or a failure.
 HRESULT numbersOf(const VARIANT& value, int32_t count, std::vector<double>& numbers) {
-    const Variant whole = value;
-    if (whole.IsNumeric()) {
-        numbers.assign(count, double(whole));
+    const Variant variant = value;
+    if (variant.IsNumeric()) {
+        numbers.assign(count, double(variant));
         return S_OK;
     }
     const wchar_t* const reason = L"A pixel value must be a number, or an array with one number per band.";
-    if (!whole.IsArray()) return refuse(E_FAIL, reason);
+    if (!variant.IsArray()) return refuse(E_FAIL, reason);
     for (int32_t i = 0; i < count; ++i) {
         Variant element;
         if (FAILED(GetSafeArrayElement(value, i, element)) || !element.IsNumeric()) return refuse(E_INVALIDARG, reason);
@@ -222,9 +222,9 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
         for (int32_t i = 0; i < count; ++i) {
-            std::vector<WKSPoint> found;
-            RETURN_IF_FAILED(FindCornersOnBand(i, column, row, 1, 1, found));
-            RETURN_IF_FAILED(makePnt(found[0].x + column, found[0].y + row, corners[size_t(i)]));
+            std::vector<WKSPoint> bandCorners;
+            RETURN_IF_FAILED(FindCornersOnBand(i, column, row, 1, 1, bandCorners));
+            RETURN_IF_FAILED(makePnt(bandCorners[0].x + column, bandCorners[0].y + row, corners[size_t(i)]));
         }
         Variant fallback;
         ::GetNoDataValue(pixelType, &fallback);
@@ -238,20 +238,20 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
             double number = numbers[i];
             const bool erase = std::isnan(number);
             if (erase) {  // the stored value then marks the pixel as invalid
-                Variant own;
-                GetNoDataElement(GetNoData(), i, own);
-                if (!own.IsNumeric()) own = fallback;
-                if (own.IsNumeric()) number = double(own);
+                Variant bandNoData;
+                GetNoDataElement(GetNoData(), i, bandNoData);
+                if (!bandNoData.IsNumeric()) bandNoData = fallback;
+                if (bandNoData.IsNumeric()) number = double(bandNoData);
             }
             // Types that cannot hold a plain number keep their value.
             RETURN_IF_FAILED(pixels->Read(corner.get(), work.get()));
-            const bool written = visitElementType(plane.type, [&](auto element) {
+            const bool isWritten = visitElementType(plane.type, [&](auto element) {
                 using T = decltype(element);
                 if constexpr (std::is_integral_v<T>) *plane.as<T>() = T(saturated<int64_t>(number));  // keeps the low bits
                 else *plane.as<T>() = T(number);
             });
             if (plane.mask && erase) plane.mask[0] &= 0x7F;
-            else if (plane.mask && written) plane.mask[0] |= 0x80;
+            else if (plane.mask && isWritten) plane.mask[0] |= 0x80;
             RETURN_IF_FAILED(pixels->Write(corner.get(), work.get()));
         }
         return S_OK;
@@ -265,10 +265,10 @@ namespace {
 // Copies the centre pixel of each cell of factor × factor pixels from the tile to the block, where the first one is at (left, top).
 template <class T> void copyDecimated(const PixelPlane& tile, int32_t factor, int32_t left, int32_t top, const PixelPlane& block) {
     const int32_t columns = std::min(tile.width / factor, block.width - left), rows = std::min(tile.height / factor, block.height - top);
-    const int32_t values = tile.values, middle = factor / 2;
+    const int32_t values = tile.values, centre = factor / 2;
     for (int32_t y = 0; y < rows; ++y)
         for (int32_t x = 0; x < columns; ++x) {
-            const size_t from = size_t(y * factor + middle) * tile.width + size_t(x) * factor + middle;
+            const size_t from = size_t(y * factor + centre) * tile.width + size_t(x) * factor + centre;
             const size_t to = size_t(top + y) * block.width + left + x;
             std::copy_n(tile.as<T>() + from * values, values, block.as<T>() + to * values);
             if (block.mask && tile.isValid(from)) block.setValid(to, true);
@@ -315,15 +315,15 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
         if (drift(grid.scaleX, shape.width) >= factor || drift(grid.scaleY, shape.height) >= factor) return S_FALSE;
         const int32_t tileSize = 511 - 511 % factor + factor;
         // The centre of an odd number of pixels lies in a pixel, that of an even number between two.
-        const auto first = [factor](double position) { return std::floor(snapped(position) + factor % 2 * 0.5); };
-        const double firstColumn = first(grid.column + column * grid.scaleX), firstRow = first(grid.row + row * grid.scaleY);
+        const auto firstPixel = [factor](double position) { return std::floor(snapped(position) + factor % 2 * 0.5); };
+        const double firstColumn = firstPixel(grid.column + column * grid.scaleX), firstRow = firstPixel(grid.row + row * grid.scaleY);
         if (bands.Count() == 1) {
             const auto x = saturated<int32_t>(firstColumn), y = saturated<int32_t>(firstRow);
             const auto end = [&](int32_t start, int32_t length) { return saturated<int32_t>(start + double(length) * factor); };
             if (transaction->IsDirty(x, y, end(x, shape.width), end(y, shape.height), nullptr) != S_OK) return S_FALSE;
         }
-        const auto needed = [&](int32_t length) { return int32_t(std::min<int64_t>(tileSize, int64_t(length) * factor)); };
-        RETURN_IF_FAILED(reuseBlock({1, needed(shape.width), needed(shape.height), shape.type}, tile));
+        const auto tileLength = [&](int32_t length) { return int32_t(std::min<int64_t>(tileSize, int64_t(length) * factor)); };
+        RETURN_IF_FAILED(reuseBlock({1, tileLength(shape.width), tileLength(shape.height), shape.type}, tile));
         const PixelPlane target = planeOf(block, band);
         const int32_t step = tileSize / factor;
         for (int32_t top = 0; top < shape.height; top += step)

@@ -256,14 +256,14 @@ TEST(BasicRasterEdit, PastesNothingRoundTheScene) {
     const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
     const auto half = [](int32_t, int32_t, int32_t) { return 0.5; };  // not a value of the pasted type
     const auto turned = makeDataset({.columns = 20, .rows = 20, .value = seven});
-    const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto rotation = create<IPolynomialXform>(CLSID_PolynomialXform);
     const auto from = create<IPointCollection>(CLSID_Multipoint), to = create<IPointCollection>(CLSID_Multipoint);
     for (const WKSPoint& point : {WKSPoint{0, 0}, {1, 0}, {0, 1}}) {
         from->AddPoint(makePoint(point.x, point.y).get());
         to->AddPoint(makePoint(30 + point.x - point.y, 5 + point.x + point.y).get());
     }
-    ASSERT_EQ(turn->DefineFromControlPoints(from.get(), to.get(), 1), S_OK);
-    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(turned)->AlterGeodataXform(turn.get()), S_OK);
+    ASSERT_EQ(rotation->DefineFromControlPoints(from.get(), to.get(), 1), S_OK);
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(turned)->AlterGeodataXform(rotation.get()), S_OK);
 
     const struct { const char* what; ComPtr<IRaster> map, scene; double area; } cases[] = {
         {"turned", makeRaster({.columns = 60, .rows = 60, .type = rstPixelF32, .value = half}), fullRaster(turned.get()), 800},

@@ -22,27 +22,27 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     const ComPtr<IRasterDataset> dataset = datasetOf(band);
     if (!dataset) return E_PENDING;
     properties = query<IRasterKeyProperties>(dataset);
-    const auto members = query<IRasterBandCollection>(dataset);
+    const auto datasetBands = query<IRasterBandCollection>(dataset);
     int32_t count = 0;
-    if (properties && members) members->get_Count(&count);
+    if (properties && datasetBands) datasetBands->get_Count(&count);
     for (*index = 0; *index < count; ++*index) {  // names may repeat
-        ComPtr<IRasterBand> own;
-        if (members->Item(*index, &own) == S_OK && own.get() == band) return S_OK;
+        ComPtr<IRasterBand> datasetBand;
+        if (datasetBands->Item(*index, &datasetBand) == S_OK && datasetBand.get() == band) return S_OK;
     }
     return S_FALSE;
 }
 
 // Scale, offset and unit of multidimensional data are properties of the variable that the band shows.
 HRESULT findInVariable(BasicRaster& raster, int32_t band, BSTR name, VARIANT* value) {
-    ComPtr<IRaster> shown;
+    ComPtr<IRaster> bandRaster;
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IStringArray> variables;
     ComPtr<IPropertySet> properties;
     BString variable;
-    const bool isMeaning = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0
+    const bool isScaling = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0
                            || CompareNoCase(name, RasterDB::c_name_Units) == 0;
-    if (isMeaning) raster.GetRaster(band, &shown);  // a raster over several datasets has no variables itself
-    if (const auto cube = query<IMultidimensionalRaster2>(shown)) cube->get_MultidimensionalInfo(&info);
+    if (isScaling) raster.GetRaster(band, &bandRaster);  // a raster over several datasets has no variables itself
+    if (const auto cube = query<IMultidimensionalRaster2>(bandRaster)) cube->get_MultidimensionalInfo(&info);
     return info && info->GetVariableNames(&variables) == S_OK && variables && variables->get_Element(0, &variable) == S_OK
                    && info->GetVariableInfo(variable, &properties) == S_OK && properties
                ? properties->GetProperty(name, value)

@@ -10,18 +10,18 @@ using namespace rasterobject;
 HRESULT BasicRaster::AddBasic(IRasterBand* band, int32_t index) {
     if (!band) return E_POINTER;
     RETURN_IF_FAILED(EvaluateSelf());
-    const int32_t place = index < 0 ? bands.Count() : index;
-    if (place > bands.Count()) return E_INVALIDARG;
+    const int32_t position = index < 0 ? bands.Count() : index;
+    if (position > bands.Count()) return E_INVALIDARG;
     RETURN_IF_FAILED(guarded([&] {
         while (noDataValues.Count() < bands.Count()) noDataValues.Append(Variant());  // these bands have no NoData value
-        noDataValues.Insert(place, noDataOf(band));
-        bands.Insert(place, band);
+        noDataValues.Insert(position, noDataOf(band));
+        bands.Insert(position, band);
         return S_OK;
     }));
     rstPixelType type = rstPixelUnknown;
     if (auto properties = query<IRasterProps>(band)) properties->get_PixelType(&type);
     pixelType = pixelType < 0 ? type : type < 0 ? pixelType : MaxPixelType(pixelType, type);
-    BandsChanged(place);
+    BandsChanged(position);
     return S_OK;
 }
 
@@ -130,7 +130,7 @@ HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
     if (band < 0 || band >= bands.Count()) return E_INVALIDARG;
     ComPtr<IRaster> raster;
     if (FAILED(HxCreateInstance(CLSID_Raster, raster))) return E_OUTOFMEMORY;
-    if (auto members = query<IRasterBandCollection>(raster)) members->Add(bands[band].get(), 0);
+    if (auto rasterBands = query<IRasterBandCollection>(raster)) rasterBands->Add(bands[band].get(), 0);
     if (auto properties = query<IRasterProps>(raster)) {
         ComPtr<ISpatialReference> reference;
         get_SpatialReference(&reference);
@@ -141,8 +141,8 @@ HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
         properties->put_Extent(extent.get());
         if (band < noDataValues.Count()) properties->put_NoDataValue(noDataValues[band]);
     }
-    if (auto slices = multidimensionalDefinition ? query<IMultidimensionalRaster>(raster) : nullptr)
-        slices->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
+    if (auto multidimensionalRaster = multidimensionalDefinition ? query<IMultidimensionalRaster>(raster) : nullptr)
+        multidimensionalRaster->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
     raster->put_ResampleMethod(resampleMethod);
     ComPtr<IPixelFilter> filter;
     if (auto operation = query<IPixelOperation>(raster); operation && SUCCEEDED(GetFilter(band, &filter)))
@@ -154,9 +154,9 @@ HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
 
 HRESULT BasicRaster::CopyFirstBandExtent(IEnvelope** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    ComPtr<IEnvelope> own;
-    if (auto place = bands.Count() > 0 ? query<IGeoDataset>(bands[0]) : nullptr) place->get_Extent(&own);
-    const ComPtr<IEnvelope> copy = copyOf(own.get());
+    ComPtr<IEnvelope> bandExtent;
+    if (auto geoDataset = bands.Count() > 0 ? query<IGeoDataset>(bands[0]) : nullptr) geoDataset->get_Extent(&bandExtent);
+    const ComPtr<IEnvelope> copy = copyOf(bandExtent.get());
     return copy ? copy.copyTo(result) : E_FAIL;
 }
 

@@ -11,13 +11,13 @@ namespace {
 
 bool isSingleRaster(IMultidimensionalDefinition* definition, int32_t leastIndex = 0) {
     int32_t slice = -1;
-    const auto single = query<ISingleRasterDefinition>(definition);
-    return single && single->get_SliceIndex(&slice) == S_OK && slice >= leastIndex;
+    const auto singleDefinition = query<ISingleRasterDefinition>(definition);
+    return singleDefinition && singleDefinition->get_SliceIndex(&slice) == S_OK && slice >= leastIndex;
 }
 
 ComPtr<IMultidimensionalInfo> infoOf(IUnknown* dataset) {
     ComPtr<IMultidimensionalInfo> info;
-    if (auto multidimensional = query<IMultidimensionalDataset>(dataset)) multidimensional->get_MultidimensionalInfo(&info);
+    if (auto multidimensionalDataset = query<IMultidimensionalDataset>(dataset)) multidimensionalDataset->get_MultidimensionalInfo(&info);
     return info;
 }
 
@@ -28,24 +28,24 @@ ComPtr<IArray> slicesOf(IMultidimensionalInfo* info, HRESULT* hr) {
     return slices;
 }
 
-ComPtr<IMultidimensionalInfo> infoOfBands(IRasterBandCollection* members) {
+ComPtr<IMultidimensionalInfo> infoOfBands(IRasterBandCollection* bands) {
     int32_t count = 0;
-    members->get_Count(&count);
+    bands->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
-        members->Item(i, &band);
+        bands->Item(i, &band);
         if (const auto info = infoOf(band.get())) return info;
     }
     return {};
 }
 
 // Null: the first slice of the dataset, which needs no definition. The first one of a variable or period may be a different one.
-IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition, IRasterBandCollection* members) {
+IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition, IRasterBandCollection* bands) {
     if (!isSingleRaster(definition) || isSingleRaster(definition, 1)) return definition;
     HRESULT hr = S_OK;
-    ComPtr<IUnknown> first;
-    if (const auto slices = slicesOf(infoOfBands(members).get(), &hr)) slices->get_Element(0, &first);
-    return RasterUtil::CompareObject(definition, first.get()) == S_OK ? nullptr : definition;
+    ComPtr<IUnknown> firstSlice;
+    if (const auto slices = slicesOf(infoOfBands(bands).get(), &hr)) slices->get_Element(0, &firstSlice);
+    return RasterUtil::CompareObject(definition, firstSlice.get()) == S_OK ? nullptr : definition;
 }
 
 }
@@ -70,14 +70,14 @@ HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefiniti
 // All bands have the same definition, including those that are added without one.
 HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
     if (areSlicesJoined && !infoOfBands(this)) RETURN_IF_FAILED(putref_MultidimensionalDefinition(nullptr));
-    ComPtr<IMultidimensionalDefinition> own, theirs;
-    if (const auto raster = query<IMultidimensionalRaster>(other)) raster->get_MultidimensionalDefinition(&theirs);
-    if (!theirs) return S_OK;
-    get_MultidimensionalDefinition(&own);
-    const bool isSame = RasterUtil::CompareObject(selectionOf(theirs.get(), other), selectionOf(own.get(), this)) == S_OK;
+    ComPtr<IMultidimensionalDefinition> definition, otherDefinition;
+    if (const auto raster = query<IMultidimensionalRaster>(other)) raster->get_MultidimensionalDefinition(&otherDefinition);
+    if (!otherDefinition) return S_OK;
+    get_MultidimensionalDefinition(&definition);
+    const bool isSame = RasterUtil::CompareObject(selectionOf(otherDefinition.get(), other), selectionOf(definition.get(), this)) == S_OK;
     if (isSame || !infoOfBands(other)) return S_OK;
     if (!infoOfBands(this)) {
-        const HRESULT result = putref_MultidimensionalDefinition(theirs.get());
+        const HRESULT result = putref_MultidimensionalDefinition(otherDefinition.get());
         areSlicesJoined = SUCCEEDED(result);
         return result;
     }
@@ -91,10 +91,10 @@ HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
     if (!multidimensionalInfo) {
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        const ComPtr<IMultidimensionalInfo> whole = infoOf(dataset.get());
-        if (!whole || !multidimensionalDefinition) multidimensionalInfo = whole;
-        else if (auto narrowing = query<IMultidimensionalInfo3>(whole))
-            narrowing->Narrow(multidimensionalDefinition.get(), &multidimensionalInfo);
+        const ComPtr<IMultidimensionalInfo> datasetInfo = infoOf(dataset.get());
+        if (!datasetInfo || !multidimensionalDefinition) multidimensionalInfo = datasetInfo;
+        else if (auto datasetInfo3 = query<IMultidimensionalInfo3>(datasetInfo))
+            datasetInfo3->Narrow(multidimensionalDefinition.get(), &multidimensionalInfo);
     }
     multidimensionalInfo.copyTo(result);
     return *result ? S_OK : S_FALSE;
@@ -106,8 +106,8 @@ HRESULT BasicRaster::get_IsMultidimensional(VARIANT_BOOL* is) {
     if (multidimensionalInfo) return S_OK;
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
-    const auto multidimensional = query<IMultidimensionalDataset>(dataset);
-    return multidimensional ? multidimensional->get_IsMultidimensional(is) : S_OK;
+    const auto multidimensionalDataset = query<IMultidimensionalDataset>(dataset);
+    return multidimensionalDataset ? multidimensionalDataset->get_IsMultidimensional(is) : S_OK;
 }
 
 HRESULT BasicRaster::get_Layout(int32_t* layout) {
@@ -141,10 +141,10 @@ HRESULT BasicRaster::get_Variables(IStringArray** result) {
         get_MultidimensionalInfo(&info);
         return info ? info->GetVariableNames(result) : S_FALSE;
     }
-    ComPtr<IDimensionalDefinition> first;
+    ComPtr<IDimensionalDefinition> firstItem;
     BString name;
-    RETURN_IF_FAILED(multidimensionalDefinition->get_Item(0, &first));
-    if (first) first->get_VariableName(&name);
+    RETURN_IF_FAILED(multidimensionalDefinition->get_Item(0, &firstItem));
+    if (firstItem) firstItem->get_VariableName(&name);
     ComPtr<IStringArray> names;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, names));
     RETURN_IF_FAILED(names->Add(name));
@@ -221,16 +221,16 @@ HRESULT BasicRaster::put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) {
 }
 
 HRESULT BasicRaster::CopyMultidimensionalInfo(int32_t layout, IRasterDataset* target) {
-    const auto multidimensional = query<IMultidimensionalDataset>(target);
-    if (!multidimensional) return E_INVALIDARG;
+    const auto multidimensionalDataset = query<IMultidimensionalDataset>(target);
+    if (!multidimensionalDataset) return E_INVALIDARG;
     ComPtr<IMultidimensionalInfo> info, copy;
     if (get_MultidimensionalInfo(&info) != S_OK || !info) return S_OK;
     CloneAs<IMultidimensionalInfo>(info.get(), &copy);
     if (!copy) return S_OK;
     if (auto details = query<IMultidimensionalInfo3>(copy)) details->put_Layout(layout);
     if (auto edit = query<IMultidimensionalInfoEdit>(copy)) edit->put_Changed(VARIANT_FALSE);  // its statistics are not of these pixels
-    multidimensional->putref_MultidimensionalInfo(copy.get());
-    if (auto blocks = query<IRasterDataset3>(target)) blocks->RefreshRasterBlocks();  // later reads follow the new information
+    multidimensionalDataset->putref_MultidimensionalInfo(copy.get());
+    if (auto dataset3 = query<IRasterDataset3>(target)) dataset3->RefreshRasterBlocks();  // later reads follow the new information
     return S_OK;
 }
 

@@ -105,9 +105,9 @@ ComPtr<IRaster> sliceOf(const ComPtr<IRaster>& raster, int32_t index) {
 
 ComPtr<IRaster> selected(const ComPtr<IRaster>& raster, const wchar_t* variable) {
     const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
-    const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
-    check(wanted->put_VariableName(BString(variable)));
-    check(selection->Add(wanted.get()));
+    const auto item = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+    check(item->put_VariableName(BString(variable)));
+    check(selection->Add(item.get()));
     check(need<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()));
     return raster;
 }

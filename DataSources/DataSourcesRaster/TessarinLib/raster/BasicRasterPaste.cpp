@@ -25,23 +25,23 @@ struct Cells {  // along one axis of the raster that is pasted into
 // first one, however the coordinates are rounded. That source is read with its last centre slightly before its end, or closer to it if its
 // first centre would otherwise be outside.
 Cells cellsBetween(double begin, double end) {
-    constexpr double hair = 1e-3;
-    const double first = std::floor(begin + 0.5 + hair), count = std::floor(end + 0.5 + hair) - first;
-    const double room = end - begin - (count - 1);
-    return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - (count - 0.5) - std::min(hair, room / 2))};
+    constexpr double tolerance = 1e-3;
+    const double first = std::floor(begin + 0.5 + tolerance), count = std::floor(end + 0.5 + tolerance) - first;
+    const double slack = end - begin - (count - 1);
+    return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - (count - 0.5) - std::min(tolerance, slack / 2))};
 }
 
 // Whether the transformation from the map to the image keeps columns vertical and rows horizontal, as between different longitude ranges.
 bool keepsAxes(IGeodataXform* xform, const WKSEnvelope& map) {
     constexpr int side = 4, count = side * side;
-    WKSPoint places[count];
+    WKSPoint points[count];
     for (int i = 0; i < count; ++i)
-        places[i] = {std::lerp(map.xmin, map.xmax, i % side / (side - 1.0)), std::lerp(map.ymin, map.ymax, i / side / (side - 1.0))};
-    if (xform->Transform(norvTransformReverse, count, places) != S_OK) return false;
-    const double hairX = 1e-6 * std::fabs(places[1].x - places[0].x), hairY = 1e-6 * std::fabs(places[side].y - places[0].y);
-    return std::ranges::all_of(places, [&, i = 0](const WKSPoint& place) mutable {
+        points[i] = {std::lerp(map.xmin, map.xmax, i % side / (side - 1.0)), std::lerp(map.ymin, map.ymax, i / side / (side - 1.0))};
+    if (xform->Transform(norvTransformReverse, count, points) != S_OK) return false;
+    const double toleranceX = 1e-6 * std::fabs(points[1].x - points[0].x), toleranceY = 1e-6 * std::fabs(points[side].y - points[0].y);
+    return std::ranges::all_of(points, [&, i = 0](const WKSPoint& point) mutable {
         const int column = i % side, row = i++ / side;
-        return std::fabs(place.x - places[column].x) <= hairX && std::fabs(place.y - places[row * side].y) <= hairY;
+        return std::fabs(point.x - points[column].x) <= toleranceX && std::fabs(point.y - points[row * side].y) <= toleranceY;
     });
 }
 
@@ -49,14 +49,14 @@ bool keepsAxes(IGeodataXform* xform, const WKSEnvelope& map) {
 HRESULT writeValidPixels(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
     const BlockShape shape = shapeOf(block);
     ComPtr<IPnt> size;
-    ComPtr<IPixelBlock> old, converted;
+    ComPtr<IPixelBlock> bandBlock, convertedBlock;
     RETURN_IF_FAILED(makePnt(shape.width, shape.height, size));
-    RETURN_IF_FAILED(band->CreatePixelBlock(size.get(), &old));
-    RETURN_IF_FAILED(band->CreatePixelBlock(size.get(), &converted));
-    RETURN_IF_FAILED(band->Read(corner, old.get()));
-    RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
-    RETURN_IF_FAILED(Mosaic(0, 0, rstMosaicLast, nullptr, converted.get(), old.get()));
-    return band->Write(corner, old.get());
+    RETURN_IF_FAILED(band->CreatePixelBlock(size.get(), &bandBlock));
+    RETURN_IF_FAILED(band->CreatePixelBlock(size.get(), &convertedBlock));
+    RETURN_IF_FAILED(band->Read(corner, bandBlock.get()));
+    RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(convertedBlock).get(), 0));
+    RETURN_IF_FAILED(Mosaic(0, 0, rstMosaicLast, nullptr, convertedBlock.get(), bandBlock.get()));
+    return band->Write(corner, bandBlock.get());
 }
 
 // The raster that is pasted into.
@@ -75,12 +75,12 @@ struct Target {
         const int32_t right = saturated<int32_t>(std::min<double>(shape.width, width - x)),
                       bottom = saturated<int32_t>(std::min<double>(shape.height, height - y));
         if (left >= right || top >= bottom) return S_OK;
-        const bool isWhole = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
+        const bool isInside = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
         for (int32_t i = 0; i < bands.Count(); ++i) {
             const auto pixels = query<IRawPixels>(bands[i]);
             if (!pixels) return E_NOINTERFACE;
             ComPtr<IPixelBlock> plane = block;
-            if (bands.Count() > 1 || !isWhole) {
+            if (bands.Count() > 1 || !isInside) {
                 RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
                 RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block, work.get()));
                 plane = work;
@@ -92,8 +92,8 @@ struct Target {
                 std::vector<uint8_t> values(view.as<uint8_t>(), view.as<uint8_t>() + view.count() * size_t(bytesPerPixel(shape.type)));
                 MaskStrict(view.mask, values.data(), shape.type, noDataValue, int32_t(view.count()));
             }
-            for (const WKSPoint& own : corners[size_t(i)]) {  // each position clips what belongs to the other
-                corner->PutCoords(x + left + own.x, y + top + own.y);
+            for (const WKSPoint& origin : corners[size_t(i)]) {  // each position clips what belongs to the other
+                corner->PutCoords(x + left + origin.x, y + top + origin.y);
                 RETURN_IF_FAILED(keepsGaps ? writeValidPixels(pixels.get(), corner.get(), plane.get())
                                            : pixels->Write(corner.get(), plane.get()));
             }
@@ -115,9 +115,9 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     Target target{bands, width, height, std::vector<std::vector<WKSPoint>>(size_t(count))};
     for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindCornersOnBand(i, 0, 0, width, height, target.corners[size_t(i)]));
 
-    ComPtr<IEnvelope> sourceExtent, ownExtent;
+    ComPtr<IEnvelope> sourceExtent, targetExtent;
     RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
-    RETURN_IF_FAILED(get_Extent(&ownExtent));
+    RETURN_IF_FAILED(get_Extent(&targetExtent));
     double cellX = 0, cellY = 0;
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
     if (!sourceExtent || !(cellX > 0) || !(cellY > 0)) return E_INVALIDARG;
@@ -133,18 +133,18 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     if (projects) {
         RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
         RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
-        const ComPtr<IEnvelope> home = copyOf(sourceExtent.get());
-        if (home && Project(home.get(), sourceReference.get()) == S_OK) home->get_Width(&widthAfter);
+        const ComPtr<IEnvelope> roundTrip = copyOf(sourceExtent.get());
+        if (roundTrip && Project(roundTrip.get(), sourceReference.get()) == S_OK) roundTrip->get_Width(&widthAfter);
         target.keepsGaps = widthAfter > 1.001 * widthBefore;
     }
     ComPtr<IGeodataXform> xform;
-    if (const auto placed = query<IRaster2>(raster)) placed->get_GeodataXform(&xform);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_GeodataXform(&xform);
     target.keepsGaps |= xform && !keepsAxes(xform.get(), cornersOf(sourceExtent.get()));
-    const WKSEnvelope box = cornersOf(sourceExtent.get()), own = cornersOf(ownExtent.get());
-    const Cells columns = cellsBetween((box.xmin - own.xmin) / cellX, (box.xmax - own.xmin) / cellX),
-                rows = cellsBetween((own.ymax - box.ymax) / cellY, (own.ymax - box.ymin) / cellY);
+    const WKSEnvelope box = cornersOf(sourceExtent.get()), targetBox = cornersOf(targetExtent.get());
+    const Cells columns = cellsBetween((box.xmin - targetBox.xmin) / cellX, (box.xmax - targetBox.xmin) / cellX),
+                rows = cellsBetween((targetBox.ymax - box.ymax) / cellY, (targetBox.ymax - box.ymin) / cellY);
     if (columns.count < 1 || rows.count < 1) return refuse(E_INVALIDARG, L"The raster to paste is smaller than half a pixel.");
-    const double left = own.xmin + columns.start * cellX, top = own.ymax - rows.start * cellY;
+    const double left = targetBox.xmin + columns.start * cellX, top = targetBox.ymax - rows.start * cellY;
     sourceExtent->PutCoords(left, top - rows.count * cellY, left + columns.count * cellX, top);
     RETURN_IF_FAILED(source->put_Width(columns.count));
     RETURN_IF_FAILED(source->put_Height(rows.count));
@@ -161,13 +161,13 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
 
     // A source that crosses the longitude at which this raster begins is written at both of its ends.
     std::vector<double> starts{double(columns.first)};
-    if (const double turn = std::round(GetFullTurn(reference.get()) / cellX); turn > 0) {
-        starts.push_back(columns.first - turn);
-        starts.push_back(columns.first + turn);
+    if (const double fullTurn = std::round(GetFullTurn(reference.get()) / cellX); fullTurn > 0) {
+        starts.push_back(columns.first - fullTurn);
+        starts.push_back(columns.first + fullTurn);
     }
     const PixelChange change;
     RasterStatusHelper status;
-    for (HRESULT moved = S_OK; moved == S_OK;) {
+    for (HRESULT cursorStatus = S_OK; cursorStatus == S_OK;) {
         if (status.IsCancelled()) return RASTER_E_CANCELLED;
         ComPtr<IPixelBlock> block;
         ComPtr<IPnt> topLeft;
@@ -176,8 +176,8 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         double column = 0, row = 0;
         topLeft->QueryCoords(&column, &row);
         for (const double start : starts) RETURN_IF_FAILED(target.Write(block.get(), start + column, rows.first + row));
-        moved = cursor->Next(0);
-        if (FAILED(moved)) return moved;
+        cursorStatus = cursor->Next(0);
+        if (FAILED(cursorStatus)) return cursorStatus;
     }
     return S_OK;
 }

@@ -46,15 +46,15 @@ HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
 HRESULT BasicRaster::get_IgnoreXform(VARIANT_BOOL* ignore) { return answer(ignoreXform, ignore); }
 
 HRESULT BasicRaster::put_IgnoreXform(VARIANT_BOOL ignore) {
-    ComPtr<IClone> first;
+    ComPtr<IClone> firstXform;
     for (int32_t i = 0; ignore && i < bands.Count(); ++i) {
         ComPtr<IGeodataXform> xform;
-        if (auto place = query<IGeoDataset2>(bands[i])) place->get_GeodataXform(&xform);
+        if (auto geoDataset = query<IGeoDataset2>(bands[i])) geoDataset->get_GeodataXform(&xform);
         const auto comparable = query<IClone>(xform);
-        if (i == 0) first = comparable;
+        if (i == 0) firstXform = comparable;
         if (i == 0 || !xform) continue;
         VARIANT_BOOL equal = VARIANT_FALSE;
-        if (comparable && first) comparable->IsEqual(first.get(), &equal);
+        if (comparable && firstXform) comparable->IsEqual(firstXform.get(), &equal);
         if (equal != VARIANT_TRUE) return S_FALSE;
     }
     if (ignore != ignoreXform) EmptyDatasets();  // sub-rasters were created with the old setting
@@ -94,10 +94,10 @@ HRESULT BasicRaster::RemoveGeodataXform() {
 
     // A raster that shows a part of the image, or all of it at a lower resolution, continues to do so. Any other gets the image's own
     // cells, whose number differs from that on the map.
-    const bool isPlaced = nativeXMin < nativeXMax && nativeYMin < nativeYMax && nativeCellWidth > 0 && nativeCellHeight > 0;
-    const int32_t columns = isPlaced ? saturated<int32_t>((nativeXMax - nativeXMin) / nativeCellWidth + 0.5) : width;
-    const int32_t rows = isPlaced ? saturated<int32_t>((nativeYMax - nativeYMin) / nativeCellHeight + 0.5) : height;
-    const bool isSmaller = isPlaced && extent && width > 0 && height > 0 && columns / width >= 2 && rows / height >= 2;
+    const bool hasNativeGrid = nativeXMin < nativeXMax && nativeYMin < nativeYMax && nativeCellWidth > 0 && nativeCellHeight > 0;
+    const int32_t columns = hasNativeGrid ? saturated<int32_t>((nativeXMax - nativeXMin) / nativeCellWidth + 0.5) : width;
+    const int32_t rows = hasNativeGrid ? saturated<int32_t>((nativeYMax - nativeYMin) / nativeCellHeight + 0.5) : height;
+    const bool isSmaller = hasNativeGrid && extent && width > 0 && height > 0 && columns / width >= 2 && rows / height >= 2;
     if (isSmaller) {
         image = copyOf(extent.get());
         if (!image) return E_FAIL;
@@ -184,43 +184,43 @@ HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<I
 HRESULT withReference(ISpatialReference* reference, const WKSEnvelope& box, double cellWidth, IGeodataXform* xform,
                       ComPtr<IGeodataXform>& result) {
     result = copyOfXform(xform);
-    ComPtr<ISpatialReference> own = reference;
-    const HRESULT fitted = FitLongitudes(box, cellWidth, own);
-    RETURN_IF_FAILED(fitted);
-    RETURN_IF_FAILED(result->putref_SpatialReference(own.get()));
-    return fitted == S_OK ? projectedTo(reference, result.get(), result) : S_OK;
+    ComPtr<ISpatialReference> fittedReference = reference;
+    const HRESULT status = FitLongitudes(box, cellWidth, fittedReference);
+    RETURN_IF_FAILED(status);
+    RETURN_IF_FAILED(result->putref_SpatialReference(fittedReference.get()));
+    return status == S_OK ? projectedTo(reference, result.get(), result) : S_OK;
 }
 
 // Between maps in degrees a grid keeps its cells. If it spans the whole world, it begins with the cell nearest to the map's first
 // longitude; any other grid is moved by full turns, and only if its centre is outside the map.
 void moveByCells(const WKSEnvelope& box, int32_t columns, ISpatialReference* reference, IEnvelope* area) {
-    WKSEnvelope moved = cornersOf(area), world;
+    WKSEnvelope newBox = cornersOf(area), world;
     query<IGeographicHorizon>(reference)->QueryHorizon(&world);
-    const double turn = GetFullTurn(reference), cellWidth = (box.xmax - box.xmin) / std::max(columns, 1);
-    const double middle = (box.xmin + box.xmax) / 2;
-    const bool isRoundTheWorld = box.xmax - box.xmin >= turn - cellWidth / 2 && std::fabs(std::remainder(turn / cellWidth, 1)) <= 0.05;
-    if (isRoundTheWorld) {
-        moved.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // not moved for half a cell
-        moved.xmax = moved.xmin + box.xmax - box.xmin;
-    } else if (middle >= world.xmin && middle < world.xmax) {
-        const double away = middle - (moved.xmin + moved.xmax) / 2, back = turn * std::round(away / turn);
-        if (std::fabs(away - back) > turn / 10) return;  // the references have different poles
-        moved.xmin += back;
-        moved.xmax += back;
+    const double fullTurn = GetFullTurn(reference), cellWidth = (box.xmax - box.xmin) / std::max(columns, 1);
+    const double centre = (box.xmin + box.xmax) / 2;
+    const bool isGlobal = box.xmax - box.xmin >= fullTurn - cellWidth / 2 && std::fabs(std::remainder(fullTurn / cellWidth, 1)) <= 0.05;
+    if (isGlobal) {
+        newBox.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // not moved for half a cell
+        newBox.xmax = newBox.xmin + box.xmax - box.xmin;
+    } else if (centre >= world.xmin && centre < world.xmax) {
+        const double distance = centre - (newBox.xmin + newBox.xmax) / 2, shift = fullTurn * std::round(distance / fullTurn);
+        if (std::fabs(distance - shift) > fullTurn / 10) return;  // the references have different poles
+        newBox.xmin += shift;
+        newBox.xmax += shift;
     }
-    area->PutCoords(moved.xmin, moved.ymin, moved.xmax, moved.ymax);
+    area->PutCoords(newBox.xmin, newBox.ymin, newBox.xmax, newBox.ymax);
 }
 
 }
 
 HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_FAIL;
-    ComPtr<ISpatialReference> current;
-    get_SpatialReference(&current);
-    if (HasSameCoordinates(current.get(), reference) && RasterUtil::IsVCSSame(current.get(), reference)) return S_OK;
+    ComPtr<ISpatialReference> currentReference;
+    get_SpatialReference(&currentReference);
+    if (HasSameCoordinates(currentReference.get(), reference) && RasterUtil::IsVCSSame(currentReference.get(), reference)) return S_OK;
 
     // Between two known systems the pixels are projected; otherwise they keep their coordinates and get the new reference.
-    const bool relabel = !current || isUnknown(current.get()) || isUnknown(reference);
+    const bool relabel = !currentReference || isUnknown(currentReference.get()) || isUnknown(reference);
     ComPtr<IGeodataXform> xform = geodataXform ? geodataXform : makeIdentityXform();
     ComPtr<IEnvelope> area = copyOf(extent.get());
     if (relabel) {
@@ -232,7 +232,7 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
             const HRESULT hr = Project(area.get(), reference);
             if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
             if (IsEmptyExtent(area.get())) return E_INVALIDARG;  // the raster is outside the range of the reference
-            if (const double turn = GetFullTurn(reference); turn > 0 && turn == GetFullTurn(current.get()))
+            if (const double fullTurn = GetFullTurn(reference); fullTurn > 0 && fullTurn == GetFullTurn(currentReference.get()))
                 moveByCells(cornersOf(extent.get()), width, reference, area.get());
         }
         RETURN_IF_FAILED(projectedTo(reference, xform.get(), xform));
@@ -248,17 +248,17 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
 
 // The raster's reference with the range of longitudes in which `area` is given, if that exceeds its own range. Empty: no change is needed.
 static ComPtr<ISpatialReference> withLongitudeRangeOf(IEnvelope* area, ISpatialReference* reference) {
-    ComPtr<ISpatialReference> given, result;
-    area->get_SpatialReference(&given);
-    const auto own = query<IGeographicHorizon>(reference), wanted = query<IGeographicHorizon>(given);
-    if (!own || !wanted || !IsEqualLeftLongitudeNoNames(given.get(), reference) || HasSameCoordinates(given.get(), reference)) return {};
+    ComPtr<ISpatialReference> from, result;
+    area->get_SpatialReference(&from);
+    const auto range = query<IGeographicHorizon>(reference), fromRange = query<IGeographicHorizon>(from);
+    if (!range || !fromRange || !IsEqualLeftLongitudeNoNames(from.get(), reference) || HasSameCoordinates(from.get(), reference)) return {};
     const WKSEnvelope box = cornersOf(area);
-    WKSEnvelope usable;
-    double left = 0;
-    if (FAILED(own->QueryHorizon(&usable)) || (box.xmin >= usable.xmin && box.xmax <= usable.xmax)) return {};
-    wanted->get_LeftLongitude(VARIANT_TRUE, &left);
+    WKSEnvelope usableRange;
+    double leftLongitude = 0;
+    if (FAILED(range->QueryHorizon(&usableRange)) || (box.xmin >= usableRange.xmin && box.xmax <= usableRange.xmax)) return {};
+    fromRange->get_LeftLongitude(VARIANT_TRUE, &leftLongitude);
     CloneAs(reference, &result);
-    if (const auto longitudes = query<IGeographicHorizon>(result)) longitudes->put_LeftLongitude(VARIANT_TRUE, left);
+    if (const auto longitudes = query<IGeographicHorizon>(result)) longitudes->put_LeftLongitude(VARIANT_TRUE, leftLongitude);
     return result;
 }
 
@@ -278,7 +278,7 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     if (IsEmptyExtent(envelope)) return E_INVALIDARG;
     if (extent) {
         VARIANT_BOOL equal = VARIANT_FALSE;
-        if (auto own = query<IClone>(extent)) own->IsEqual(query<IClone>(envelope).get(), &equal);
+        if (auto comparable = query<IClone>(extent)) comparable->IsEqual(query<IClone>(envelope).get(), &equal);
         const WKSEnvelope a = cornersOf(extent.get()), b = cornersOf(envelope);
         const auto near = [](double x, double y) { return std::fabs(x - y) < 1e-14; };
         if (equal && near(a.xmin, b.xmin) && near(a.ymin, b.ymin) && near(a.xmax, b.xmax) && near(a.ymax, b.ymax)) return S_OK;
@@ -288,9 +288,9 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
     // If an extent from -180 to 180 degrees is set on a grid from 0 to 360, the raster gets these longitudes, too.
-    if (const auto counted = withLongitudeRangeOf(copy.get(), reference.get())) {
-        RETURN_IF_FAILED(put_SpatialReference(counted.get()));
-        reference = counted;
+    if (const auto matchingReference = withLongitudeRangeOf(copy.get(), reference.get())) {
+        RETURN_IF_FAILED(put_SpatialReference(matchingReference.get()));
+        reference = matchingReference;
     }
     const HRESULT hr = Project(copy.get(), reference.get());
     if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;

@@ -18,18 +18,18 @@ using namespace rasterobject;
 namespace {
 
 String classNameOf(IRasterDataset* dataset) {
-    if (auto computed = query<IFunctionRasterDataset>(dataset)) {
+    if (auto functionDataset = query<IFunctionRasterDataset>(dataset)) {
         ComPtr<IRasterFunction> function;
         BString name;
-        if (SUCCEEDED(computed->get_Function(&function)) && function && SUCCEEDED(function->get_Name(&name))) return String(name);
+        if (SUCCEEDED(functionDataset->get_Function(&function)) && function && SUCCEEDED(function->get_Name(&name))) return String(name);
     }
     int status = 0;
     const char* mangled = typeid(*dataset).name();
     const std::unique_ptr<char, decltype(&std::free)> name(abi::__cxa_demangle(mangled, nullptr, nullptr, &status), &std::free);
-    std::string_view plain = status == 0 ? name.get() : mangled;
-    constexpr std::string_view ours = "tessarin::";
-    if (plain.starts_with(ours)) plain.remove_prefix(ours.size());
-    return String(std::string(plain).c_str());
+    std::string_view className = status == 0 ? name.get() : mangled;
+    constexpr std::string_view prefix = "tessarin::";
+    if (className.starts_with(prefix)) className.remove_prefix(prefix.size());
+    return String(std::string(className).c_str());
 }
 
 std::wstring describeRead(IRasterDataset* dataset, IPnt* topLeft, const BlockShape& shape) {
@@ -63,13 +63,13 @@ HRESULT BasicRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
         }
     }
 
-    const HRESULT found = FindRasterDatasets();
-    if (found == 1) return ReadDataset(topLeft, layout, block, pixels.get());
-    size_t served = 0;
-    for (const auto& own : bandsOfDataset) served += own.size();
-    if (served < size_t(shape.planes)) ::Clear(GetNoData(), pixels.get());
-    HRESULT hr = std::min(found, S_OK);
-    for (int32_t i = 0; i < found && SUCCEEDED(hr); ++i) hr = Read(topLeft, i, block);
+    const HRESULT datasetCount = FindRasterDatasets();
+    if (datasetCount == 1) return ReadDataset(topLeft, layout, block, pixels.get());
+    size_t bandsInDatasets = 0;
+    for (const auto& indexes : bandsOfDataset) bandsInDatasets += indexes.size();
+    if (bandsInDatasets < size_t(shape.planes)) ::Clear(GetNoData(), pixels.get());
+    HRESULT hr = std::min(datasetCount, S_OK);
+    for (int32_t i = 0; i < datasetCount && SUCCEEDED(hr); ++i) hr = Read(topLeft, i, block);
     if (FAILED(hr)) ::Clear(GetNoData(), pixels.get());
     return hr;
 }
@@ -95,9 +95,9 @@ HRESULT BasicRaster::ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* blo
         }
         return rasterXformer->Read(topLeft, block);
     }
-    const bool editing = !datasetWritesAll && IsEditing();  // a stored dataset applies pending edits itself
+    const bool isEditing = !datasetWritesAll && IsEditing();  // a stored dataset applies pending edits itself
     if (!datasetWritesAll) ::Clear(GetNoData(), pixels);
-    if (editing && ReadEdit(topLeft, block) == S_OK) return S_OK;
+    if (isEditing && ReadEdit(topLeft, block) == S_OK) return S_OK;
     const HRESULT hr = dataset->ReadRasterBlock(topLeft, self.get(), block);
     if (FAILED(hr) && datasetWritesAll) ::Clear(GetNoData(), pixels);
     return hr;
@@ -156,12 +156,12 @@ HRESULT BasicRaster::InitializeXformer() {
 // before every block, since it is not notified of changes.
 HRESULT BasicRaster::MakeExternalIO() {
     if (!externalIO) {
-        ComPtr<IRaster> made;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_GeneralRaster, made));
-        const auto members = query<IRasterBandCollection>(made);
-        if (!members) return E_NOINTERFACE;
-        RETURN_IF_FAILED(members->AppendBands(this));
-        externalIO = made;
+        ComPtr<IRaster> generalRaster;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_GeneralRaster, generalRaster));
+        const auto rasterBands = query<IRasterBandCollection>(generalRaster);
+        if (!rasterBands) return E_NOINTERFACE;
+        RETURN_IF_FAILED(rasterBands->AppendBands(this));
+        externalIO = generalRaster;
     }
     const auto properties = query<IRasterImpl>(externalIO);
     return properties ? properties->CopyProperties(query<IRaster>(this).get()) : E_NOINTERFACE;

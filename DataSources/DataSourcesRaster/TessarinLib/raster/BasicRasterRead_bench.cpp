@@ -23,26 +23,26 @@ using namespace testing_support;
 
 namespace {
 
-double byPlace(int32_t column, int32_t row, int32_t band) { return (column + row + band) % 251; }
+double byPosition(int32_t column, int32_t row, int32_t band) { return (column + row + band) % 251; }
 
 template <class Read> void measure(benchmark::State& state, Read&& read) {
     for (int32_t i = 0; i < 3; ++i) read();  // warm
-    const int64_t before = allocations;
+    const int64_t oldCount = allocations;
     for (auto _ : state)
         if (FAILED(read())) state.SkipWithError("read failed");
-    state.counters["allocations"] = benchmark::Counter(double(allocations - before), benchmark::Counter::kAvgIterations);
+    state.counters["allocations"] = benchmark::Counter(double(allocations - oldCount), benchmark::Counter::kAvgIterations);
 }
 
 // Argument: width and height of the block.
 void ReadThroughRaster(benchmark::State& state) {
-    const auto raster = makeRaster({.columns = 1024, .rows = 1024, .value = byPlace});
+    const auto raster = makeRaster({.columns = 1024, .rows = 1024, .value = byPosition});
     const auto corner = makePnt(100, 100);
     const auto block = makeBlock(1, int32_t(state.range(0)), int32_t(state.range(0)), rstPixelU8);
     measure(state, [&] { return raster->Read(corner.get(), block.get()); });
 }
 
 void ReadFromDataset(benchmark::State& state) {
-    const auto dataset = makeDataset({.columns = 1024, .rows = 1024, .value = byPlace});
+    const auto dataset = makeDataset({.columns = 1024, .rows = 1024, .value = byPosition});
     const auto raster = fullRaster(dataset.get());
     const auto blocks = query<IRasterDataset3>(dataset);
     const auto corner = makePnt(100, 100);
@@ -64,7 +64,7 @@ struct ManyFiles {
         const auto bands = query<IRasterBandCollection>(whole);
         query<IRasterPrivate>(whole)->put_Update(VARIANT_FALSE);
         for (int32_t i = 0; i < files; ++i) {
-            const auto dataset = makeFile(folder / (std::to_string(i) + ".tif"), {.columns = 512, .rows = 512, .value = byPlace});
+            const auto dataset = makeFile(folder / (std::to_string(i) + ".tif"), {.columns = 512, .rows = 512, .value = byPosition});
             ComPtr<IRasterBand> band;
             query<IRasterBandCollection>(dataset)->Item(0, &band);
             bands->AppendBand(band.get());

@@ -95,8 +95,8 @@ struct BasicRaster::SaveTarget {
     bool isFormat(const wchar_t* other) const { return CompareNoCase(format, other) == 0; }
     bool isTemporary() const { return isFormat(L"Temporary Image"); }
     HRESULT reopen(IRasterDataset** dataset) const {
-        const auto rasters = query<IRasterWorkspace>(workspace);
-        return rasters ? rasters->OpenRasterDataset(BString(name), dataset) : E_NOINTERFACE;
+        const auto rasterWorkspace = query<IRasterWorkspace>(workspace);
+        return rasterWorkspace ? rasterWorkspace->OpenRasterDataset(BString(name), dataset) : E_NOINTERFACE;
     }
 };
 
@@ -126,15 +126,15 @@ public:
         // A rename would not check the file's permissions. It replaces links, not their targets.
         if (faccessat(AT_FDCWD, ExactHostPath(path).c_str(), W_OK, AT_SYMLINK_NOFOLLOW) != 0 && errno == EACCES) return STG_E_ACCESSDENIED;
         VARIANT_BOOL can = VARIANT_TRUE;
-        if (auto old = existing()) old->CanDelete(&can);
+        if (auto oldDataset = openExisting()) oldDataset->CanDelete(&can);
         return can == VARIANT_TRUE ? S_OK : DATASET_E_EXISTS;
     }
     String workingName() const { return path.IsEmpty() ? name : unfinishedName(name); }
-    HRESULT finish(IRasterDataset* saved, bool permanent) {
+    HRESULT finish(IRasterDataset* output, bool permanent) {
         if (path.IsEmpty()) return S_OK;
-        const auto dataset = query<IDataset>(saved);
+        const auto dataset = query<IDataset>(output);
         if (!dataset) return E_NOINTERFACE;
-        const HRESULT result = replaceExisting(saved, dataset.get(), permanent);
+        const HRESULT result = replaceExisting(output, dataset.get(), permanent);
         BString current;
         if (FAILED(result) && dataset->get_Name(&current) == S_OK && String(current).Find(String(unfinishedMark)) >= 0) dataset->Delete();
         return result;
@@ -142,24 +142,24 @@ public:
     bool isFile() const { return !path.IsEmpty(); }
 
 private:
-    HRESULT replaceExisting(IRasterDataset* saved, IDataset* dataset, bool permanent) {
-        auto old = existing();
-        if (const auto replacement = old && query<IDatasetReplacement>(old) ? query<IDatasetReplacement>(saved) : nullptr) {
-            old.reset();
+    HRESULT replaceExisting(IRasterDataset* output, IDataset* dataset, bool permanent) {
+        auto oldDataset = openExisting();
+        if (const auto replacement = oldDataset && query<IDatasetReplacement>(oldDataset) ? query<IDatasetReplacement>(output) : nullptr) {
+            oldDataset.reset();
             RETURN_IF_FAILED(replacement->Replace(BString(name)));
-            if (auto temporary = permanent ? query<ITemporaryDataset>(saved) : nullptr) RETURN_IF_FAILED(temporary->MakePermanent());
+            if (auto temporary = permanent ? query<ITemporaryDataset>(output) : nullptr) RETURN_IF_FAILED(temporary->MakePermanent());
             removeLeftovers();
             return S_OK;
         }
         // The old dataset is renamed first, so that it can be restored.
-        const String aside = workingName();
-        if (old) RETURN_IF_FAILED(old->Rename(BString(aside)));
+        const String backupName = workingName();
+        if (oldDataset) RETURN_IF_FAILED(oldDataset->Rename(BString(backupName)));
         else if (isTaken() && FileSystemPath(path).IsFile() && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
         HRESULT hr = dataset->Rename(BString(name));
         if (SUCCEEDED(hr) && permanent)
-            if (auto temporary = query<ITemporaryDataset>(saved)) hr = temporary->MakePermanent();
-        if (old && SUCCEEDED(hr)) old->Delete();
-        else if (old) old->Rename(BString(name));
+            if (auto temporary = query<ITemporaryDataset>(output)) hr = temporary->MakePermanent();
+        if (oldDataset && SUCCEEDED(hr)) oldDataset->Delete();
+        else if (oldDataset) oldDataset->Rename(BString(name));
         if (SUCCEEDED(hr)) removeLeftovers();
         return hr;
     }
@@ -168,20 +168,20 @@ private:
         std::error_code ignored;
         const std::filesystem::path target = ExactHostPath(path);
         if (!HasUnfinishedFiles(target)) return;
-        const std::string start = target.filename().string() + unfinishedMark;
+        const std::string prefix = target.filename().string() + unfinishedMark;
         std::vector<std::filesystem::path> leftovers;
         for (std::filesystem::directory_iterator file(target.parent_path(), ignored), end; !ignored && file != end; file.increment(ignored))
-            if (file->path().filename().string().starts_with(start)) leftovers.push_back(file->path());
+            if (file->path().filename().string().starts_with(prefix)) leftovers.push_back(file->path());
         for (const auto& file : leftovers) std::filesystem::remove_all(file, ignored);
     }
     bool isTaken() const {  // by exactly this name: "a.TIF" may exist next to "a.tif"
         std::error_code ignored;
         return std::filesystem::exists(std::filesystem::symlink_status(ExactHostPath(path), ignored));
     }
-    ComPtr<IDataset> existing() const {
+    ComPtr<IDataset> openExisting() const {
         ComPtr<IRasterDataset> dataset;
-        const auto rasters = query<IRasterWorkspace>(workspace);
-        if (rasters && isTaken()) rasters->OpenRasterDataset(BString(name), &dataset);
+        const auto rasterWorkspace = query<IRasterWorkspace>(workspace);
+        if (rasterWorkspace && isTaken()) rasterWorkspace->OpenRasterDataset(BString(name), &dataset);
         return query<IDataset>(dataset);
     }
 
@@ -196,12 +196,12 @@ HRESULT refuseUnintendedOverwrite(IWorkspace* workspace, const String& file, Str
     BString folder;
     if (FAILED(workspace->get_PathName(&folder)) || folder.IsEmpty()) return S_OK;
     RemoveTrailingSlash(name);
-    std::error_code none;
+    std::error_code ignored;
     const String target = AppendFile(folder, file);
-    const auto isThere = [&](const String& path) {
-        return std::filesystem::equivalent(std::filesystem::path(ExactHostPath(path)).parent_path(), ExactHostPath(folder), none);
+    const auto isInFolder = [&](const String& path) {
+        return std::filesystem::equivalent(std::filesystem::path(ExactHostPath(path)).parent_path(), ExactHostPath(folder), ignored);
     };
-    if (!std::filesystem::exists(ExactHostPath(target), none) || isThere(AppendFile(folder, name)) || isThere(name)) return S_OK;
+    if (!std::filesystem::exists(ExactHostPath(target), ignored) || isInFolder(AppendFile(folder, name)) || isInFolder(name)) return S_OK;
     return RasterUtil::ChainError(DATASET_E_EXISTS, IRaster::iid, L"BasicRaster",
                                   L"The folder in the name is ignored, and the workspace already has a dataset with this name", target);
 }
@@ -217,14 +217,14 @@ public:
         if (cube->get_RasterCount(&slices) != S_OK) hasPixels = true;  // plain data
         else if (cube->get_MultidimensionalDefinition(&definition) != S_OK) return S_OK;
         else if (slices > 0) hasPixels = true;
-        else if (unmatched.IsEmpty()) unmatched = wantedBy(definition.get());
+        else if (unmatched.IsEmpty()) unmatched = selectionText(definition.get());
         return S_OK;
     }
     bool hasPixels = false;
     String unmatched;
 
 private:
-    static String wantedBy(IMultidimensionalDefinition* definition) {
+    static String selectionText(IMultidimensionalDefinition* definition) {
         String text;
         int32_t count = 0;
         definition->get_Count(&count);
@@ -232,14 +232,14 @@ private:
             ComPtr<IDimensionalDefinition> item;
             ComPtr<IDoubleArray> values;
             BString variable, dimension;
-            double first = 0;
+            double firstValue = 0;
             if (FAILED(definition->get_Item(i, &item)) || !item) continue;
             item->get_VariableName(&variable);
             item->get_DimensionName(&dimension);
             item->get_MinimumValues(&values);
             text += (i == 0 ? L": " : L", ") + String(variable);
-            if (!values || FAILED(values->get_Element(0, &first))) continue;
-            const String value = dimension == L"StdTime" ? TimeToString(first) : String().Format(L"%lg", first);
+            if (!values || FAILED(values->get_Element(0, &firstValue))) continue;
+            const String value = dimension == L"StdTime" ? TimeToString(firstValue) : String().Format(L"%lg", firstValue);
             text += (variable.IsEmpty() ? L"" : L" ") + String(dimension) + L" " + value;
         }
         return text;
@@ -254,13 +254,13 @@ HRESULT refuseEmptySelection(BasicRaster& raster) {
     if (bands == 0) return S_OK;
     for (int32_t i = 0; i < bands; ++i) {
         ComPtr<IRaster> band;
-        ComPtr<IMultidimensionalDefinition> own;
+        ComPtr<IMultidimensionalDefinition> definition;
         int32_t slices = 0;
         raster.GetRaster(i, &band);
         const auto cube = query<IMultidimensionalRaster2>(band);
         if (!cube || cube->get_RasterCount(&slices) != S_OK || slices > 0) return S_OK;
         ForeachDataset(band.get(), &selections);
-        if (cube->get_MultidimensionalDefinition(&own) != S_OK && selections.hasPixels) return S_OK;
+        if (cube->get_MultidimensionalDefinition(&definition) != S_OK && selections.hasPixels) return S_OK;
     }
     return refuse(E_INVALIDARG, L"No slice matches the selection" + selections.unmatched);
 }
@@ -268,9 +268,9 @@ HRESULT refuseEmptySelection(BasicRaster& raster) {
 // Fails if there are several slices, since only one would be saved.
 HRESULT refuseSlices(BasicRaster& raster) {
     int32_t count = 0;
-    ComPtr<IRaster> first;  // of the bands, where they come from several datasets
-    if (raster.get_RasterCount(&count) != S_OK && raster.GetRaster(0, &first) == S_OK)
-        query<IMultidimensionalRaster2>(first)->get_RasterCount(&count);
+    ComPtr<IRaster> firstBand;  // of the bands, where they come from several datasets
+    if (raster.get_RasterCount(&count) != S_OK && raster.GetRaster(0, &firstBand) == S_OK)
+        query<IMultidimensionalRaster2>(firstBand)->get_RasterCount(&count);
     if (count < 2) return S_OK;
     return refuse(E_NOTIMPL, L"Only netCDF and Zarr files can contain several slices: use one of these formats, or save each slice "
                              L"separately");
@@ -292,27 +292,27 @@ HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
 
 ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, otherwise a new one; null if there is no such class
     ComPtr<IRasterObjectCache> cache;
-    ComPtr<IUnknown> prepared;
+    ComPtr<IUnknown> cachedHelper;
     const Variant key(L"_GenerateRasterHelper");
-    if (SUCCEEDED(HxCreateInstance(CLSID_RasterObjectCache, cache)) && cache->Get(key, &prepared) == S_OK) cache->Remove(key);
-    ComPtr<IGenerateRasterHelper> helper = query<IGenerateRasterHelper>(prepared);
+    if (SUCCEEDED(HxCreateInstance(CLSID_RasterObjectCache, cache)) && cache->Get(key, &cachedHelper) == S_OK) cache->Remove(key);
+    ComPtr<IGenerateRasterHelper> helper = query<IGenerateRasterHelper>(cachedHelper);
     if (!helper) HxCreateInstance(CLSID_GenerateRasterHelper, helper);
     return helper;
 }
 
-HRESULT buildPyramids(IRasterDataset* dataset, IRasterStorageDef* definition, rstResamplingTypes otherwise, IGenerateRasterHelper* helper) {
+HRESULT buildPyramids(IRasterDataset* dataset, IRasterStorageDef* definition, rstResamplingTypes fallback, IGenerateRasterHelper* helper) {
     int32_t level = 0, quality = 0;
     if (FAILED(definition->get_PyramidLevel(&level)) || level == 0) return S_OK;
     HRESULT hr = S_OK;
-    if (auto byHelper = helper ? query<IHelperPyramidBuilder>(dataset) : nullptr) {
-        hr = byHelper->BuildFrom(helper);
+    if (auto helperBuilder = helper ? query<IHelperPyramidBuilder>(dataset) : nullptr) {
+        hr = helperBuilder->BuildFrom(helper);
     } else if (auto builder = query<IPyramidBuilder>(dataset)) {
         rstResamplingTypes method = rstResampleNearest;
         norvRasterCompressionType compression = norvCompressionNone;
         definition->get_PyramidResamplingMethod(&method);
         definition->get_CompressionType(&compression);
         definition->get_CompressionQuality(&quality);
-        hr = builder->Build(level, method == rstResampleNearest ? otherwise : method, compression, quality, VARIANT_FALSE, 0);
+        hr = builder->Build(level, method == rstResampleNearest ? fallback : method, compression, quality, VARIANT_FALSE, 0);
     }
     return FAILED(hr) ? RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster") : S_OK;
 }
@@ -372,8 +372,8 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     if (keyword.IsEmpty()) keyword = L"DEFAULTS";
 
     const bool isEnterprise = bool(query<IEngineConnection>(target.workspace));  // with transactions of its own
-    std::optional<RasterChange> whole;
-    if (!isEnterprise) RETURN_IF_FAILED(whole.emplace(target.workspace.get()).begin());
+    std::optional<RasterChange> change;
+    if (!isEnterprise) RETURN_IF_FAILED(change.emplace(target.workspace.get()).begin());
     ComPtr<IRasterDataset> dataset;
     if (isEnterprise && Contains(target.workspace.get()) == S_OK) {
         // The pixels come from the same database: they are read through the raster while the new dataset is written. It is therefore
@@ -395,8 +395,8 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
         if (!showsWholeBands(self.get())) CopyVAT(FindTable().get(), self.get(), dataset.get());  // otherwise it was copied already
     }
     CopyKeyProperties(this, dataset.get());
-    if (const auto blocks = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
-    if (whole) RETURN_IF_FAILED(whole->commit());
+    if (const auto dataset3 = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(dataset3->RefreshRasterBlocks());
+    if (change) RETURN_IF_FAILED(change->commit());
     return dataset.copyTo(result);
 }
 
@@ -414,9 +414,9 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     }
     const auto mapping = query<IFormatMappingWorkspace>(target.workspace);
     if (mapping) {
-        BString mapped;
-        mapping->MapFormat(BString(target.format), target.definition.get(), &mapped);
-        if (!mapped.IsEmpty()) target.format = mapped;
+        BString mappedFormat;
+        mapping->MapFormat(BString(target.format), target.definition.get(), &mappedFormat);
+        if (!mappedFormat.IsEmpty()) target.format = mappedFormat;
     }
     if (target.format == L"GRID") FitToGrid();
     if (!target.workspace) {
@@ -436,7 +436,7 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     if (RasterUtil::GetOption(creationOptions, L"MDLAYOUT") == L"Transposed") target.layout = 2;
 
     const auto isOneOf = [&](std::initializer_list<const wchar_t*> formats) {
-        return std::any_of(formats.begin(), formats.end(), [&](const wchar_t* known) { return target.isFormat(known); });
+        return std::any_of(formats.begin(), formats.end(), [&](const wchar_t* candidate) { return target.isFormat(candidate); });
     };
     const bool generic = target.name.IsEmpty() || mapping
                          || !isOneOf({L"TIFF", L"NITF", L"COG", L"GRID", L"VRK", L"CACHE", L"IMAGINE Image"});
@@ -472,13 +472,13 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     BString options;
     target.definition->get_CreationOptions(&options);
     if (target.multidimensional) {
-        String extended(options);
-        RasterUtil::AddOption(extended, L"ProcessAsMultidimensional", 1);
-        target.definition->put_CreationOptions(BString(extended));
+        String extendedOptions(options);
+        RasterUtil::AddOption(extendedOptions, L"ProcessAsMultidimensional", 1);
+        target.definition->put_CreationOptions(BString(extendedOptions));
     }
-    const HRESULT saved = writer->Save(BString(workingName), self.get(), target.definition.get(), target.workspace.get(), &dataset);
+    const HRESULT status = writer->Save(BString(workingName), self.get(), target.definition.get(), target.workspace.get(), &dataset);
     if (target.multidimensional) target.definition->put_CreationOptions(options);  // the caller's next save may want one slice
-    RETURN_IF_FAILED(saved);
+    RETURN_IF_FAILED(status);
     if (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) {
         ComPtr<IGdalConfiguration> configuration;
         if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration)))
@@ -494,24 +494,24 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     // If the file is reopened while the dataset that created it still exists, properties set later are stored in the file. A format that is
     // only copied would have to be written again for that.
     VARIANT_BOOL isEditable = VARIANT_FALSE;
-    if (const auto blocks = query<IRasterDataset3>(dataset)) blocks->get_IsEditable(&isEditable);
+    if (const auto dataset3 = query<IRasterDataset3>(dataset)) dataset3->get_IsEditable(&isEditable);
     if (isEditable != VARIANT_TRUE) dataset.reset();
     return target.reopen(result);
 }
 
 HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent,
                                   ComPtr<IRasterDataset>& dataset) {
-    const auto files = query<IExtendedRasterWorkspace>(target.workspace);
-    if (!files || !extent || width < 1 || height < 1) return E_UNEXPECTED;
+    const auto creator = query<IExtendedRasterWorkspace>(target.workspace);
+    if (!creator || !extent || width < 1 || height < 1) return E_UNEXPECTED;
     ComPtr<IPoint> origin;
     extent->get_LowerLeft(&origin);
     double cellX = 0, cellY = 0;
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
-    RETURN_IF_FAILED(files->CreateRasterDataset(BString(name), BString(format), origin.get(), width, height, cellX, cellY, bands.Count(),
-                                                pixelType, reference.get(), permanent ? VARIANT_TRUE : VARIANT_FALSE,
-                                                target.definition.get(), L""_bstr, &dataset));
+    RETURN_IF_FAILED(creator->CreateRasterDataset(BString(name), BString(format), origin.get(), width, height, cellX, cellY, bands.Count(),
+                                                  pixelType, reference.get(), permanent ? VARIANT_TRUE : VARIANT_FALSE,
+                                                  target.definition.get(), L""_bstr, &dataset));
     if (!dataset) return E_FAIL;
     CopyKeyProperties(this, dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
@@ -546,7 +546,7 @@ HRESULT BasicRaster::SaveByCopy(SaveTarget& target, bool withMask, IRasterDatase
     if (helper) RETURN_IF_FAILED(Generate(helper.get(), dataset.get()));
     else RETURN_IF_FAILED(::SaveAs(self.get(), dataset.get(), target.message, target.options, 0, target.maskPath, nullptr, 0, 0, 0, 0));
     RETURN_IF_FAILED(Complete(target, helper.get(), dataset.get()));
-    if (auto blocks = replacement.isFile() ? query<IRasterDataset3>(dataset) : nullptr) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
+    if (auto dataset3 = replacement.isFile() ? query<IRasterDataset3>(dataset) : nullptr) RETURN_IF_FAILED(dataset3->RefreshRasterBlocks());
     RETURN_IF_FAILED(replacement.finish(dataset.get(), permanent));
     if (!permanent) return dataset.copyTo(result);
     return target.reopen(result);
@@ -578,17 +578,17 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
 
     // The intermediate image is deleted with the last object that uses it.
     const auto self = query<IRaster>(this);
-    ComPtr<IRasterDataset> plain, dataset;
+    ComPtr<IRasterDataset> image, dataset;
     Replacement replacement(target.workspace.get(), target.name);
     RETURN_IF_FAILED(replacement.prepare());
-    RETURN_IF_FAILED(CreateTarget(target, unfinishedName(target.name), L"TIFF", false, plain));
-    RETURN_IF_FAILED(::SaveAs(self.get(), plain.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
-    RETURN_IF_FAILED(buildPyramids(plain.get(), target.definition.get(), resampleMethod, nullptr));
-    RETURN_IF_FAILED(RadarUtil::CopySupportData(self.get(), plain.get()));
+    RETURN_IF_FAILED(CreateTarget(target, unfinishedName(target.name), L"TIFF", false, image));
+    RETURN_IF_FAILED(::SaveAs(self.get(), image.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
+    RETURN_IF_FAILED(buildPyramids(image.get(), target.definition.get(), resampleMethod, nullptr));
+    RETURN_IF_FAILED(RadarUtil::CopySupportData(self.get(), image.get()));
     keeper.restore();
     RETURN_IF_FAILED(
-        RasterUtil::GenerateCOGDataset(replacement.workingName(), plain.get(), target.definition.get(), target.workspace.get(), &dataset));
-    plain.reset();
+        RasterUtil::GenerateCOGDataset(replacement.workingName(), image.get(), target.definition.get(), target.workspace.get(), &dataset));
+    image.reset();
     RETURN_IF_FAILED(replacement.finish(dataset.get(), false));
     dataset.reset();
     return target.reopen(result);
@@ -615,14 +615,14 @@ HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* h
 HRESULT BasicRaster::Contains(IWorkspace* workspace) {
     if (query<IFormatMappingWorkspace>(workspace)) return S_FALSE;
     const auto livesThere = [&](IUnknown* object) {
-        ComPtr<IWorkspace> own;
-        if (auto dataset = query<IDataset>(object)) dataset->get_Workspace(&own);
-        return own && sameObject(own.get(), workspace);
+        ComPtr<IWorkspace> objectWorkspace;
+        if (auto dataset = query<IDataset>(object)) dataset->get_Workspace(&objectWorkspace);
+        return objectWorkspace && sameObject(objectWorkspace.get(), workspace);
     };
     ComPtr<IRasterDataset> dataset;
     get_RasterDataset(&dataset);
     if (dataset) {
-        if (auto computed = query<IFunctionRasterDataset>(dataset)) return Contains(workspace, computed.get());
+        if (auto functionDataset = query<IFunctionRasterDataset>(dataset)) return Contains(workspace, functionDataset.get());
         return livesThere(dataset.get()) ? S_OK : S_FALSE;
     }
     if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth checking all of them
@@ -640,9 +640,9 @@ HRESULT BasicRaster::Contains(IWorkspace* workspace, IFunctionRasterDataset* dat
         ComPtr<IUnknown> source;
         sources->get_Element(i, &source);
         if (query<IFunctionRasterDataset>(source)) continue;
-        ComPtr<IWorkspace> own;
-        if (auto stored = query<IDataset>(source)) stored->get_Workspace(&own);
-        if (own && sameObject(own.get(), workspace)) return S_OK;
+        ComPtr<IWorkspace> sourceWorkspace;
+        if (auto sourceDataset = query<IDataset>(source)) sourceDataset->get_Workspace(&sourceWorkspace);
+        if (sourceWorkspace && sameObject(sourceWorkspace.get(), workspace)) return S_OK;
     }
     return S_FALSE;
 }

@@ -173,10 +173,10 @@ TEST_F(BasicRasterSave, RemovesWhatAKilledOneLeftInAFullFolder) {
 TEST_F(BasicRasterSave, ReplacesOnlyWhatTheNameMeans) {
     const String here = String(folder.path().c_str()) + L"/";
     for (const auto& [name, format] : {std::pair{L"a.tif", L"TIFF"}, {L"a.png", L"PNG"}, {L"a.tif", L"COG"}})
-        for (const auto& [place, result] : {std::pair(String(L"sub/"), DATASET_E_EXISTS), {here + L"sub/", DATASET_E_EXISTS},
-                                            {L"", S_OK}, {here, S_OK}, {L"./", S_OK}}) {
+        for (const auto& [path, result] : {std::pair(String(L"sub/"), DATASET_E_EXISTS), {here + L"sub/", DATASET_E_EXISTS},
+                                           {L"", S_OK}, {here, S_OK}, {L"./", S_OK}}) {
             ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1}), name, format), S_OK);
-            EXPECT_EQ(save(makeRaster({.columns = 3, .rows = 1}), place + name, format), result) << place.ToUtf8();
+            EXPECT_EQ(save(makeRaster({.columns = 3, .rows = 1}), path + name, format), result) << path.ToUtf8();
             EXPECT_EQ(pixels(openDataset(folder.path() / name).get()), result == S_OK ? "0 1 2" : "0 1");
         }
 }
@@ -237,14 +237,14 @@ TEST_F(BasicRasterSave, CountsTheClassesThatItSaves) {
     ASSERT_EQ(ClipDataset(classes("d.tif").get(), need<IGeometry>(triangle).get(), &clipped), S_OK);
 
     const auto turned = classes("e.tif");
-    const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto rotation = create<IPolynomialXform>(CLSID_PolynomialXform);
     const auto from = create<IPointCollection>(CLSID_Multipoint), to = create<IPointCollection>(CLSID_Multipoint);
     for (const WKSPoint& point : {WKSPoint{0, 0}, {1, 0}, {0, 1}}) {
         from->AddPoint(makePoint(point.x, point.y).get());
         to->AddPoint(makePoint(point.x - point.y, point.x + point.y).get());
     }
-    ASSERT_EQ(turn->DefineFromControlPoints(from.get(), to.get(), 1), S_OK);
-    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(turned)->AlterGeodataXform(turn.get()), S_OK);
+    ASSERT_EQ(rotation->DefineFromControlPoints(from.get(), to.get(), 1), S_OK);
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(turned)->AlterGeodataXform(rotation.get()), S_OK);
 
     for (const auto& [raster, name] : {std::pair{plain, L"plain"}, {coarse, L"coarse"}, {filtered, L"filtered"},
                                        {fullRaster(clipped.get()), L"clipped"}, {fullRaster(turned.get()), L"turned"}})

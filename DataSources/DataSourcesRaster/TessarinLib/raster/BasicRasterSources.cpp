@@ -15,17 +15,17 @@ using namespace rasterobject;
 HRESULT BasicRaster::FindRasterDatasets() {
     RETURN_IF_FAILED(EvaluateSelf());
     if (datasets.Count() > 0) return datasets.Count();
-    const HRESULT found = guarded([&]() -> HRESULT {
-        std::vector<ComPtr<IUnknown>> known;  // a dataset may come through different interface pointers
+    const HRESULT status = guarded([&]() -> HRESULT {
+        std::vector<ComPtr<IUnknown>> identities;  // a dataset may come through different interface pointers
         for (int32_t i = 0; i < bands.Count(); ++i) {
             const ComPtr<IRasterDataset> dataset = datasetOf(bands[i].get());
             const auto identity = query<IUnknown>(dataset);
             if (!identity) continue;
-            const auto place = std::find_if(known.begin(), known.end(),
+            const auto entry = std::find_if(identities.begin(), identities.end(),
                                             [&](const ComPtr<IUnknown>& other) { return other.get() == identity.get(); });
-            const size_t index = size_t(place - known.begin());
-            if (place == known.end()) {
-                known.push_back(identity);
+            const size_t index = size_t(entry - identities.begin());
+            if (entry == identities.end()) {
+                identities.push_back(identity);
                 bandsOfDataset.emplace_back();
                 datasets.Append(dataset.get());
             }
@@ -33,15 +33,15 @@ HRESULT BasicRaster::FindRasterDatasets() {
         }
         return S_OK;
     });
-    if (FAILED(found)) {
+    if (FAILED(status)) {
         EmptyDatasets();
-        return found;
+        return status;
     }
     if (datasets.Count() == 0) return 0;
-    if (auto first = query<IRasterDataset3>(datasets[0])) {
-        first->get_FirstPyramidLevel(&firstPyramidLevel);
-        first->get_MaximumPyramidLevel(&maximumPyramidLevel);
-        first->get_LODInfos(&lodInfos);
+    if (auto firstDataset = query<IRasterDataset3>(datasets[0])) {
+        firstDataset->get_FirstPyramidLevel(&firstPyramidLevel);
+        firstDataset->get_MaximumPyramidLevel(&maximumPyramidLevel);
+        firstDataset->get_LODInfos(&lodInfos);
     }
     datasetWritesAll = datasets.Count() == 1 && query<INativeRasterDataset>(datasets[0]);
     datasetAsyncIO = datasets.Count() == 1 ? query<IRasterAsynchronousIO>(datasets[0]) : nullptr;
@@ -73,12 +73,12 @@ std::vector<ComPtr<IGeodataXform>> stepsOf(IGeodataXform* xform) {
 }
 
 // Whether a raster's transform is that of a band, possibly followed by a projection or with another reference.
-bool stemsFrom(IGeodataXform* xform, IGeodataXform* own) {
-    auto steps = stepsOf(xform), ownSteps = stepsOf(own);
+bool stemsFrom(IGeodataXform* xform, IGeodataXform* bandXform) {
+    auto steps = stepsOf(xform), bandSteps = stepsOf(bandXform);
     const auto dropProjection = [](auto& list) { if (!list.empty() && query<IProjectionXform>(list.back())) list.pop_back(); };
     dropProjection(steps);
-    dropProjection(ownSteps);
-    return std::equal(steps.begin(), steps.end(), ownSteps.begin(), ownSteps.end(), [](const auto& a, const auto& b) {
+    dropProjection(bandSteps);
+    return std::equal(steps.begin(), steps.end(), bandSteps.begin(), bandSteps.end(), [](const auto& a, const auto& b) {
         if (a.get() == b.get() || (isIdentity(a.get()) && isIdentity(b.get()))) return true;
         const auto left = query<IClone>(a), right = query<IClone>(b);
         VARIANT_BOOL equal = VARIANT_FALSE;
@@ -92,9 +92,9 @@ bool stemsFrom(IGeodataXform* xform, IGeodataXform* own) {
 bool BasicRaster::HasForeignXform() const {
     if (!xformSet || !geodataXform) return false;
     return std::none_of(bands.begin(), bands.end(), [this](const ComPtr<IRasterBand>& band) {
-        ComPtr<IGeodataXform> own;
-        if (auto place = query<IGeoDataset2>(band)) place->get_GeodataXform(&own);
-        return own && stemsFrom(geodataXform.get(), own.get());
+        ComPtr<IGeodataXform> bandXform;
+        if (auto geoDataset = query<IGeoDataset2>(band)) geoDataset->get_GeodataXform(&bandXform);
+        return bandXform && stemsFrom(geodataXform.get(), bandXform.get());
     });
 }
 
@@ -104,17 +104,17 @@ HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(source->CreateRaster(&raster));
     const auto settings = query<IRasterPrivate>(raster);
-    const auto members = query<IRasterBandCollection>(raster);
-    if (!settings || !members) return E_NOINTERFACE;
+    const auto rasterBands = query<IRasterBandCollection>(raster);
+    if (!settings || !rasterBands) return E_NOINTERFACE;
     settings->put_Update(VARIANT_FALSE);
-    for (const int32_t band : bandsOfDataset[size_t(dataset)]) RETURN_IF_FAILED(members->AppendBand(bands[band].get()));
-    const bool placesAll = ignoreXform || HasForeignXform();
-    settings->UpdateDefaultProperties(asVariantBool(placesAll), VARIANT_FALSE);
+    for (const int32_t band : bandsOfDataset[size_t(dataset)]) RETURN_IF_FAILED(rasterBands->AppendBand(bands[band].get()));
+    const bool usesNativeGrid = ignoreXform || HasForeignXform();
+    settings->UpdateDefaultProperties(asVariantBool(usesNativeGrid), VARIANT_FALSE);
 
-    const auto place = query<IRaster2>(raster);
+    const auto raster2 = query<IRaster2>(raster);
     const auto properties = query<IRasterProps>(raster);
-    if (placesAll && geodataXform && !isIdentity(geodataXform.get()) && place && properties) {
-        place->put_GeodataXform(geodataXform.get());
+    if (usesNativeGrid && geodataXform && !isIdentity(geodataXform.get()) && raster2 && properties) {
+        raster2->put_GeodataXform(geodataXform.get());
         ComPtr<IEnvelope> area;
         if (SUCCEEDED(properties->get_Extent(&area)) && SUCCEEDED(geodataXform->TransformExtent(norvTransformForward, area.get())))
             properties->put_Extent(area.get());
@@ -129,25 +129,25 @@ HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
 // Passes this raster's grid and settings to a sub-raster, once after each change. S_FALSE: its dataset is outside the range of the raster's
 // coordinate system.
 HRESULT BasicRaster::UpdateSubRaster(int32_t dataset) {
-    SubRasterState wanted;
-    wanted.width = width;
-    wanted.height = height;
-    wanted.pixelType = pixelType;
-    wanted.resampleMethod = resampleMethod;
-    wanted.corners = cornersOf(extent.get());
-    wanted.transformations = geoTransformations;
-    wanted.definition = multidimensionalDefinition;
-    wanted.noDataRevision = noDataRevision;
-    get_SpatialReference(&wanted.reference);
-    SubRasterState& given = subRasterStates[dataset];
-    if (given == wanted) return S_OK;
+    SubRasterState currentState;
+    currentState.width = width;
+    currentState.height = height;
+    currentState.pixelType = pixelType;
+    currentState.resampleMethod = resampleMethod;
+    currentState.corners = cornersOf(extent.get());
+    currentState.transformations = geoTransformations;
+    currentState.definition = multidimensionalDefinition;
+    currentState.noDataRevision = noDataRevision;
+    get_SpatialReference(&currentState.reference);
+    SubRasterState& passedState = subRasterStates[dataset];
+    if (passedState == currentState) return S_OK;
 
     const ComPtr<IRaster>& raster = subRasters[dataset];
-    if (auto place = query<IRaster2>(raster)) place->putref_GeoTransformations(geoTransformations.get());
+    if (auto raster2 = query<IRaster2>(raster)) raster2->putref_GeoTransformations(geoTransformations.get());
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_NOINTERFACE;
-    if (wanted.reference) {
-        const HRESULT hr = properties->put_SpatialReference(wanted.reference.get());
+    if (currentState.reference) {
+        const HRESULT hr = properties->put_SpatialReference(currentState.reference.get());
         if (FAILED(hr)) return hr == E_INVALIDARG ? S_FALSE : hr;
     }
     properties->put_Width(width);
@@ -155,33 +155,33 @@ HRESULT BasicRaster::UpdateSubRaster(int32_t dataset) {
     if (extent) RETURN_IF_FAILED(properties->put_Extent(extent.get()));
     properties->put_PixelType(pixelType);
     RETURN_IF_FAILED(guarded([&] {
-        BaseArray<Variant> own;
+        BaseArray<Variant> bandValues;
         for (const int32_t band : bandsOfDataset[size_t(dataset)]) {
             Variant value;
             RETURN_IF_FAILED(GetNoDataElement(GetNoData(), band, value));
-            own.Append(value);
+            bandValues.Append(value);
         }
-        BaseArray<VARIANT> values(own.Data(), own.Count(), own.Count());
+        BaseArray<VARIANT> values(bandValues.Data(), bandValues.Count(), bandValues.Count());
         VARTYPE type = VT_EMPTY;
         Variant value;
         RETURN_IF_FAILED(MakeNoData(values, type, value));
         return properties->put_NoDataValue(value);
     }));
     raster->put_ResampleMethod(resampleMethod);
-    if (auto multidimensional = query<IMultidimensionalRaster>(raster))
-        multidimensional->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
-    given = wanted;
+    if (auto multidimensionalRaster = query<IMultidimensionalRaster>(raster))
+        multidimensionalRaster->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
+    passedState = currentState;
     return S_OK;
 }
 
 HRESULT BasicRaster::Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block) {
     if (dataset < 0 || dataset >= datasets.Count()) return E_INVALIDARG;
     while (subRasters.Count() <= dataset) RETURN_IF_FAILED(MakeSubRaster(subRasters.Count()));
-    const HRESULT reachable = UpdateSubRaster(dataset);
-    RETURN_IF_FAILED(reachable);
+    const HRESULT status = UpdateSubRaster(dataset);
+    RETURN_IF_FAILED(status);
     const std::vector<int32_t>& planes = bandsOfDataset[size_t(dataset)];
     if (!ownPlanes) ownPlanes = makeObject<BlockPlanes>();
-    if (reachable == S_FALSE) {
+    if (status == S_FALSE) {
         for (const int32_t& plane : planes) {
             Variant value;
             GetNoDataElement(GetNoData(), plane, value);
@@ -256,18 +256,18 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
 HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, rstPixelType type, IPixelBlock** block) {
     RETURN_IF_FAILED(answer(nullptr, block));
     if (bands.Count() == 0) return E_PENDING;
-    ComPtr<IPixelBlock> made;
-    RETURN_IF_FAILED(makeBlock(bands.Count(), columns, rows, type, made));
-    return made.copyTo(block);
+    ComPtr<IPixelBlock> newBlock;
+    RETURN_IF_FAILED(makeBlock(bands.Count(), columns, rows, type, newBlock));
+    return newBlock.copyTo(block);
 }
 
 HRESULT BasicRaster::PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane) {
     if (!block) return E_INVALIDARG;
     RETURN_IF_FAILED(answer(nullptr, onePlane));
     const BlockShape shape = shapeOf(block);
-    ComPtr<IPixelBlock> prepared = block;
-    if (shape.planes > 1) RETURN_IF_FAILED(makeBlock(1, shape.width, shape.height, pixelType, prepared));
-    return prepared.copyTo(onePlane);
+    ComPtr<IPixelBlock> planeBlock = block;
+    if (shape.planes > 1) RETURN_IF_FAILED(makeBlock(1, shape.width, shape.height, pixelType, planeBlock));
+    return planeBlock.copyTo(onePlane);
 }
 
 HRESULT BasicRaster::CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane) {

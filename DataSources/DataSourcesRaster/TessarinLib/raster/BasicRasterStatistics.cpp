@@ -11,8 +11,8 @@ namespace {
 
 BString variableOf(IMultidimensionalDefinition* definition) {  // null without a definition
     BString name;
-    ComPtr<IDimensionalDefinition> first;
-    if (definition && SUCCEEDED(definition->get_Item(0, &first)) && first) first->get_VariableName(&name);
+    ComPtr<IDimensionalDefinition> firstItem;
+    if (definition && SUCCEEDED(definition->get_Item(0, &firstItem)) && firstItem) firstItem->get_VariableName(&name);
     return name;
 }
 
@@ -38,57 +38,57 @@ HRESULT BasicRaster::putref_Colormap(IRasterColormap* map) {
 
 HRESULT BasicRaster::get_Statistics(IRasterStatisticsArray** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    ComPtr<IRasterStatisticsArray> all;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatisticsArray, all));
+    ComPtr<IRasterStatisticsArray> statisticsArray;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatisticsArray, statisticsArray));
     const BString variable = variableOf(multidimensionalDefinition.get());
     for (const ComPtr<IRasterBand>& band : bands) {
         ComPtr<IRasterStatistics> statistics;
         if (auto ofVariable = query<IMultidimensionalRasterBand>(band)) ofVariable->get_Statistics(variable, &statistics);
         else band->get_Statistics(&statistics);
-        RETURN_IF_FAILED(all->Add(statistics.get()));
+        RETURN_IF_FAILED(statisticsArray->Add(statistics.get()));
     }
-    return all.copyTo(result);
+    return statisticsArray.copyTo(result);
 }
 
 HRESULT BasicRaster::get_Histograms(IRasterHistogramArray** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    ComPtr<IRasterHistogramArray> all;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterHistogramArray, all));
+    ComPtr<IRasterHistogramArray> histogramArray;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterHistogramArray, histogramArray));
     const BString variable = variableOf(multidimensionalDefinition.get());
     for (const ComPtr<IRasterBand>& band : bands) {
         ComPtr<IRasterHistogram> histogram;
         if (auto ofVariable = query<IMultidimensionalRasterBand>(band)) ofVariable->get_Histogram(variable, &histogram);
         else band->get_Histogram(&histogram);
-        RETURN_IF_FAILED(all->Add(histogram.get()));
+        RETURN_IF_FAILED(histogramArray->Add(histogram.get()));
     }
-    return all.copyTo(result);
+    return histogramArray.copyTo(result);
 }
 
-HRESULT BasicRaster::AlterStatistics(IRasterStatisticsArray* all) {
-    if (!all) return E_INVALIDARG;
+HRESULT BasicRaster::AlterStatistics(IRasterStatisticsArray* statisticsArray) {
+    if (!statisticsArray) return E_INVALIDARG;
     int32_t count = 0;
-    RETURN_IF_FAILED(all->get_Count(&count));
+    RETURN_IF_FAILED(statisticsArray->get_Count(&count));
     const BString variable = variableOf(multidimensionalDefinition.get());
     for (int32_t i = 0; i < std::min(count, bands.Count()); ++i) {
         ComPtr<IRasterStatistics> statistics;
-        RETURN_IF_FAILED(all->get_Element(i, &statistics));
+        RETURN_IF_FAILED(statisticsArray->get_Element(i, &statistics));
         if (auto edit = variableEdit(bands[i].get(), variable)) RETURN_IF_FAILED(edit->AlterStatistics(variable, statistics.get()));
-        else if (auto plain = query<IRasterBandEdit>(bands[i])) RETURN_IF_FAILED(plain->AlterStatistics(statistics.get()));
+        else if (auto bandEdit = query<IRasterBandEdit>(bands[i])) RETURN_IF_FAILED(bandEdit->AlterStatistics(statistics.get()));
         else return E_NOTIMPL;
     }
     return S_OK;
 }
 
-HRESULT BasicRaster::AlterHistograms(IRasterHistogramArray* all) {
-    if (!all) return E_INVALIDARG;
+HRESULT BasicRaster::AlterHistograms(IRasterHistogramArray* histogramArray) {
+    if (!histogramArray) return E_INVALIDARG;
     int32_t count = 0;
-    RETURN_IF_FAILED(all->get_Count(&count));
+    RETURN_IF_FAILED(histogramArray->get_Count(&count));
     const BString variable = variableOf(multidimensionalDefinition.get());
     for (int32_t i = 0; i < std::min(count, bands.Count()); ++i) {
         ComPtr<IRasterHistogram> histogram;
-        RETURN_IF_FAILED(all->get_Element(i, &histogram));
+        RETURN_IF_FAILED(histogramArray->get_Element(i, &histogram));
         if (auto edit = variableEdit(bands[i].get(), variable)) RETURN_IF_FAILED(edit->AlterHistogram(variable, histogram.get()));
-        else if (auto plain = query<IRasterBandEdit>(bands[i])) RETURN_IF_FAILED(plain->AlterHistogram(histogram.get()));
+        else if (auto bandEdit = query<IRasterBandEdit>(bands[i])) RETURN_IF_FAILED(bandEdit->AlterHistogram(histogram.get()));
         else return E_NOTIMPL;
     }
     return S_OK;
@@ -99,8 +99,8 @@ HRESULT BasicRaster::AlterColormap(IRasterColormap* map) {
     if (bands.Count() == 0) return E_UNEXPECTED;
     const BString variable = variableOf(multidimensionalDefinition.get());
     if (auto edit = variableEdit(bands[0].get(), variable)) return edit->AlterColormap(variable, map);
-    const auto plain = query<IRasterBandColormap>(bands[0]);
-    return plain ? plain->put_Colormap(map) : E_NOTIMPL;
+    const auto bandColormap = query<IRasterBandColormap>(bands[0]);
+    return bandColormap ? bandColormap->put_Colormap(map) : E_NOTIMPL;
 }
 
 }

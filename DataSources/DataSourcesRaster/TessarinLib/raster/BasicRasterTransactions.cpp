@@ -23,12 +23,12 @@ template <class Transaction, class Call> HRESULT forEachBand(const BaseArray<Com
 
 // The results of the same call for all bands.
 template <class T> struct CommonResult {
-    T common{};
+    T value{};
     int32_t count = 0;
     bool agree = true;
-    void add(T answer) {
-        if (count++ == 0) common = answer;
-        else if (answer != common) agree = false;
+    void add(T result) {
+        if (count++ == 0) value = result;
+        else if (result != value) agree = false;
     }
     explicit operator bool() const { return count > 0 && agree; }
 };
@@ -39,15 +39,15 @@ HRESULT notEnabled() { return refuse(E_PENDING, L"Edits are not enabled on this 
 
 HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {
     RETURN_IF_FAILED(answer(-1, levels));
-    CommonResult<int32_t> answers;
+    CommonResult<int32_t> results;
     const HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
-        int32_t own = 0;
-        const HRESULT asked = band.get_UndoLevels(&own);
-        answers.add(own);
-        return asked;
+        int32_t bandLevels = 0;
+        const HRESULT status = band.get_UndoLevels(&bandLevels);
+        results.add(bandLevels);
+        return status;
     });
-    if (FAILED(hr) || !answers || answers.common != undoLevels) return E_UNEXPECTED;
-    *levels = answers.common;
+    if (FAILED(hr) || !results || results.value != undoLevels) return E_UNEXPECTED;
+    *levels = results.value;
     return S_OK;
 }
 
@@ -96,15 +96,15 @@ HRESULT BasicRaster::Undo(int32_t steps, int32_t* done) {
     if (done) *done = 0;
     if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
     const PixelChange change;
-    CommonResult<int32_t> answers;
+    CommonResult<int32_t> results;
     HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
-        int32_t own = 0;
-        const HRESULT undone = band.Undo(steps, &own);
-        answers.add(own);
-        return undone;
+        int32_t bandSteps = 0;
+        const HRESULT status = band.Undo(steps, &bandSteps);
+        results.add(bandSteps);
+        return status;
     });
-    if (SUCCEEDED(hr) && !answers) hr = E_UNEXPECTED;
-    if (done) *done = FAILED(hr) ? -1 : answers.common;
+    if (SUCCEEDED(hr) && !results) hr = E_UNEXPECTED;
+    if (done) *done = FAILED(hr) ? -1 : results.value;
     return hr;
 }
 
@@ -113,10 +113,10 @@ HRESULT BasicRaster::Redo(int32_t steps, int32_t* done) { return Undo(-steps, do
 HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {
     RETURN_IF_FAILED(answer(VARIANT_FALSE, dirty));
     if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
-    CommonResult<VARIANT_BOOL> answers;
+    CommonResult<VARIANT_BOOL> results;
     int32_t index = 0;
     const HRESULT hr = forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
-        VARIANT_BOOL own = VARIANT_FALSE;
+        VARIANT_BOOL isBandDirty = VARIANT_FALSE;
         BandGrid grid;
         RETURN_IF_FAILED(FindOnBand(index++, grid));
         const auto first = [](double corner, double scale, int32_t cell) {
@@ -125,26 +125,26 @@ HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VAR
         const auto last = [](double corner, double scale, int32_t cell) {
             return saturated<int32_t>(std::ceil(corner + (cell + 1.0) * scale - 0.05) - 1);
         };
-        const HRESULT asked = band.IsDirty(first(grid.column, grid.scaleX, x1), first(grid.row, grid.scaleY, y1),
-                                           last(grid.column, grid.scaleX, x2), last(grid.row, grid.scaleY, y2), &own);
-        answers.add(own);
-        return asked;
+        const HRESULT status = band.IsDirty(first(grid.column, grid.scaleX, x1), first(grid.row, grid.scaleY, y1),
+                                            last(grid.column, grid.scaleX, x2), last(grid.row, grid.scaleY, y2), &isBandDirty);
+        results.add(isBandDirty);
+        return status;
     });
-    if (SUCCEEDED(hr) && answers) *dirty = answers.common;
+    if (SUCCEEDED(hr) && results) *dirty = results.value;
     return hr;
 }
 
 HRESULT BasicRaster::GetDirtyExtent(IEnvelope** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
-    ComPtr<IEnvelope> united;
+    ComPtr<IEnvelope> unionExtent;
     forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
-        ComPtr<IEnvelope> own;
-        band.GetDirtyExtent(&own);
-        if (own && united) united->Union(own.get());
-        else if (own) united = copyOf(own.get());
+        ComPtr<IEnvelope> bandExtent;
+        band.GetDirtyExtent(&bandExtent);
+        if (bandExtent && unionExtent) unionExtent->Union(bandExtent.get());
+        else if (bandExtent) unionExtent = copyOf(bandExtent.get());
         return S_OK;
     });
-    return united.copyTo(result);
+    return unionExtent.copyTo(result);
 }
 
 HRESULT BasicRaster::Discard() {
@@ -159,31 +159,31 @@ HRESULT BasicRaster::Discard() {
 
 HRESULT BasicRaster::Commit() {
     if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
-    const HRESULT found = FindRasterDatasets();
-    RETURN_IF_FAILED(found);
-    if (found < 1) return E_FAIL;
+    const HRESULT datasetCount = FindRasterDatasets();
+    RETURN_IF_FAILED(datasetCount);
+    if (datasetCount < 1) return E_FAIL;
     const PixelChange change;
     editBandCount = 0;
-    for (int32_t i = 0; i < found; ++i) RETURN_IF_FAILED(CommitDataset(i));
+    for (int32_t i = 0; i < datasetCount; ++i) RETURN_IF_FAILED(CommitDataset(i));
     return S_OK;
 }
 
 HRESULT BasicRaster::CommitDataset(int32_t index) {
-    BaseArray<ComPtr<IRasterBand>> own;
-    for (const int32_t band : bandsOfDataset[size_t(index)]) own.Append(bands[band]);
+    BaseArray<ComPtr<IRasterBand>> datasetBands;
+    for (const int32_t band : bandsOfDataset[size_t(index)]) datasetBands.Append(bands[band]);
     IRasterDataset* const dataset = datasets[index];
     BString format;
     dataset->get_Format(&format);
     if (!IsNonGDALFormat(format)) {  // all bands are written with the first one
-        RETURN_IF_FAILED(query<IRasterTransaction>(own[0])->Commit());
-        return forEachBand<IRasterTransaction>(own, [&](IRasterTransaction& band) {
+        RETURN_IF_FAILED(query<IRasterTransaction>(datasetBands[0])->Commit());
+        return forEachBand<IRasterTransaction>(datasetBands, [&](IRasterTransaction& band) {
             band.put_UndoLevels(0);
             return band.put_UndoLevels(undoLevels);
         });
     }
     ComPtr<IEnvelope> dirtyExtent;
     if (String(format).BeginsWithNoCase(L"CACHE") || CompareNoCase(format, L"VRK") == 0) GetDirtyExtent(&dirtyExtent);
-    RETURN_IF_FAILED(forEachBand<IRasterTransaction>(own, [](IRasterTransaction& band) { return band.Commit(); }));
+    RETURN_IF_FAILED(forEachBand<IRasterTransaction>(datasetBands, [](IRasterTransaction& band) { return band.Commit(); }));
     if (format == L"ZIREZ" || isConnectionFormat(format)) return S_OK;
 
     // Update data that are derived from the pixels.

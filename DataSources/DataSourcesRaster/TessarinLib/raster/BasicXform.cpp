@@ -119,8 +119,8 @@ static HRESULT returnSetting(VARIANT_BOOL setting, VARIANT_BOOL* result) {
     return setting == VARIANT_TRUE ? S_OK : S_FALSE;
 }
 
-HRESULT BasicXform::put_RecalculateTolerance(VARIANT_BOOL again) { recalculateTolerance = again; return S_OK; }
-HRESULT BasicXform::get_RecalculateTolerance(VARIANT_BOOL* again) { return returnSetting(recalculateTolerance, again); }
+HRESULT BasicXform::put_RecalculateTolerance(VARIANT_BOOL recalculate) { recalculateTolerance = recalculate; return S_OK; }
+HRESULT BasicXform::get_RecalculateTolerance(VARIANT_BOOL* recalculate) { return returnSetting(recalculateTolerance, recalculate); }
 HRESULT BasicXform::get_Approximation(VARIANT_BOOL* allowed) { return returnSetting(approximation, allowed); }
 HRESULT BasicXform::put_Approximation(VARIANT_BOOL allowed) { approximation = allowed; return S_OK; }
 
@@ -154,12 +154,12 @@ HRESULT BasicXform::Equals(IClone* other, VARIANT_BOOL* equal, bool store) {
     if (const HRESULT hr = IsIdentical(other, equal); hr != S_FALSE) return hr;
     const auto xform = query<IGeodataXform>(other);
     if (!xform) return S_OK;
-    ComPtr<ISpatialReference> mine, theirs;
-    RETURN_IF_FAILED(get_SpatialReference(&mine));
-    RETURN_IF_FAILED(xform->get_SpatialReference(&theirs));
-    const auto comparable = query<IClone>(theirs);
+    ComPtr<ISpatialReference> reference, otherReference;
+    RETURN_IF_FAILED(get_SpatialReference(&reference));
+    RETURN_IF_FAILED(xform->get_SpatialReference(&otherReference));
+    const auto comparable = query<IClone>(otherReference);
     VARIANT_BOOL same = VARIANT_FALSE;
-    if (comparable) RETURN_IF_FAILED(comparable->IsEqual(query<IClone>(mine).get(), &same));
+    if (comparable) RETURN_IF_FAILED(comparable->IsEqual(query<IClone>(reference).get(), &same));
     if (same == VARIANT_TRUE && store) *equal = VARIANT_TRUE;
     return S_OK;
 }

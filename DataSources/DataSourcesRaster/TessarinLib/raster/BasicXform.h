@@ -75,8 +75,8 @@ public:
     HRESULT get_Tolerance(double* result) override;
     HRESULT put_GridSize(int32_t size) override;
     HRESULT get_GridSize(int32_t* size) override;
-    HRESULT put_RecalculateTolerance(VARIANT_BOOL again) override;
-    HRESULT get_RecalculateTolerance(VARIANT_BOOL* again) override;
+    HRESULT put_RecalculateTolerance(VARIANT_BOOL recalculate) override;
+    HRESULT get_RecalculateTolerance(VARIANT_BOOL* recalculate) override;
     HRESULT get_Approximation(VARIANT_BOOL* allowed) override;
     HRESULT put_Approximation(VARIANT_BOOL allowed) override;
 
@@ -146,7 +146,7 @@ private:
     ComPtr<ISpatialReference> referenceAfter(norvTransformDirection direction);
     bool hasTransformer3D();
     void setPoint(double x, double y);
-    HRESULT areaInMapSpace(IEnvelope* area, ComPtr<IEnvelope>& placed);
+    HRESULT areaInMapSpace(IEnvelope* area, ComPtr<IEnvelope>& mapArea);
     HRESULT lookUpElevation(double x, double y, bool search, double* z);
     double aboveEllipsoid(double x, double y, double z);
     bool isPreparedFor(double cellWidth, double cellHeight, const WKSEnvelope& area, double margin) const;

@@ -17,19 +17,19 @@ HRESULT BasicXform::Transform3D(norvTransformDirection direction, int32_t count,
     if (!points || count < 1) return S_FALSE;
     if (direction == norvTransformForward) return hasTransformer3D() ? transformer3D->Transform(this, 0, count, points) : E_FAIL;
 
-    const double ownZ = constantZ;
+    const double initialZ = constantZ;
     const BasicXformHelper restore(&applyDEM, &constantZ);
-    for (WKSPointZ* place = points; place != points + count; ++place) {
-        constantZ = place->z;
-        if (isMissing(place->z)) {
+    for (WKSPointZ* pointZ = points; pointZ != points + count; ++pointZ) {
+        constantZ = pointZ->z;
+        if (isMissing(pointZ->z)) {
             applyDEM = VARIANT_TRUE;
-            double z = ownZ;
-            constantZ = GetZ(place->x, place->y, &z) == S_OK && !isMissing(z) ? z : ownZ;
+            double z = initialZ;
+            constantZ = GetZ(pointZ->x, pointZ->y, &z) == S_OK && !isMissing(z) ? z : initialZ;
         }
         applyDEM = VARIANT_FALSE;
-        WKSPoint moved{place->x, place->y};
-        RETURN_IF_FAILED(Transform(direction, 1, &moved));
-        *place = {moved.x, moved.y, constantZ};
+        WKSPoint position{pointZ->x, pointZ->y};
+        RETURN_IF_FAILED(Transform(direction, 1, &position));
+        *pointZ = {position.x, position.y, constantZ};
     }
     return S_OK;
 }
@@ -39,24 +39,24 @@ HRESULT BasicXform::Transform3DPoints(norvTransformDirection direction, IPointCo
     int32_t count = 0;
     if (!heights || FAILED(points->get_PointCount(&count)) || count < 1) return S_FALSE;
     return guarded([&]() -> HRESULT {
-        std::vector<WKSPointZ> moved(count);
-        RETURN_IF_FAILED(heights->QueryPointsZ(0, count, moved.data()));
-        RETURN_IF_FAILED(Transform3D(direction, count, moved.data()));
+        std::vector<WKSPointZ> pointsZ(count);
+        RETURN_IF_FAILED(heights->QueryPointsZ(0, count, pointsZ.data()));
+        RETURN_IF_FAILED(Transform3D(direction, count, pointsZ.data()));
         if (const auto geometry = query<IGeometry>(points)) geometry->putref_SpatialReference(referenceAfter(direction).get());
-        return heights->SetPointsZ(count, moved.data());
+        return heights->SetPointsZ(count, pointsZ.data());
     });
 }
 
 HRESULT BasicXform::Transform3D(IGeodataXform* xform, norvTransformDirection direction, int32_t count, WKSPointZ* points) {
-    if (const auto withHeights = query<IGeodataXform2>(xform)) {
-        withHeights->Transform3D(direction, count, points);
+    if (const auto xform2 = query<IGeodataXform2>(xform)) {
+        xform2->Transform3D(direction, count, points);
         return S_OK;
     }
     for (int32_t i = 0; xform && i < count; ++i) {
-        WKSPoint moved{points[i].x, points[i].y};
-        xform->Transform(direction, 1, &moved);
-        points[i].x = moved.x;
-        points[i].y = moved.y;
+        WKSPoint position{points[i].x, points[i].y};
+        xform->Transform(direction, 1, &position);
+        points[i].x = position.x;
+        points[i].y = position.y;
     }
     return S_OK;
 }
@@ -64,14 +64,14 @@ HRESULT BasicXform::Transform3D(IGeodataXform* xform, norvTransformDirection dir
 HRESULT BasicXform::ImageToMap(int32_t count, WKSPointZ* points) {
     if (!points || count < 1) return S_FALSE;
     if (!hasTransformer3D()) return E_FAIL;
-    for (WKSPointZ* place = points; place != points + count; ++place) {
+    for (WKSPointZ* pointZ = points; pointZ != points + count; ++pointZ) {
         const BasicXformHelper restore(&applyDEM, &constantZ);
-        if (!isMissing(place->z)) {
+        if (!isMissing(pointZ->z)) {
             applyDEM = VARIANT_FALSE;
-            constantZ = place->z;
+            constantZ = pointZ->z;
         }
-        place->z = 0.0;
-        if (FAILED(transformer3D->Transform(this, 0, 1, place))) *place = {NAN, NAN, NAN};  // cannot be transformed
+        pointZ->z = 0.0;
+        if (FAILED(transformer3D->Transform(this, 0, 1, pointZ))) *pointZ = {NAN, NAN, NAN};  // cannot be transformed
     }
     return S_OK;
 }

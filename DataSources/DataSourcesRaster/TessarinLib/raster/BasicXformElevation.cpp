@@ -36,12 +36,12 @@ ComPtr<ISpatialReference> referenceOf(IRasterProps* raster) {
 }
 
 // A copy of an area in map space. If its spatial reference is missing, as in many calls, it gets that of the map.
-HRESULT BasicXform::areaInMapSpace(IEnvelope* area, ComPtr<IEnvelope>& placed) {
-    RETURN_IF_FAILED(CloneAs(area, &placed));
+HRESULT BasicXform::areaInMapSpace(IEnvelope* area, ComPtr<IEnvelope>& mapArea) {
+    RETURN_IF_FAILED(CloneAs(area, &mapArea));
     ComPtr<ISpatialReference> reference;
-    if (placed) placed->get_SpatialReference(&reference);
-    if (placed && !IsValidSpatialReference(reference.get()) && IsValidSpatialReference(spatialReference.get()))
-        placed->putref_SpatialReference(spatialReference.get());
+    if (mapArea) mapArea->get_SpatialReference(&reference);
+    if (mapArea && !IsValidSpatialReference(reference.get()) && IsValidSpatialReference(spatialReference.get()))
+        mapArea->putref_SpatialReference(spatialReference.get());
     return S_OK;
 }
 
@@ -121,8 +121,8 @@ double BasicXform::GetZ(double x, double y, bool search) {
     const auto within = [](double position, int32_t count) { return std::clamp(saturated<int32_t>(position), 0, count - 1); };
 
     Cell left(column), top(row);
-    const bool inner = column >= 0.501 && row >= 0.501 && column <= grid.columns - 0.501 && row <= grid.rows - 0.501;
-    if (inner) {
+    const bool isInner = column >= 0.501 && row >= 0.501 && column <= grid.columns - 0.501 && row <= grid.rows - 0.501;
+    if (isInner) {
         const int64_t upper = cellAt(left.index, top.index), lower = upper + grid.columns;
         if (isValid(upper) && isValid(upper + 1) && isValid(lower) && isValid(lower + 1))
             return interpolate(grid.values + upper, grid.values + lower, left.fraction, top.fraction);
@@ -134,16 +134,16 @@ double BasicXform::GetZ(double x, double y, bool search) {
         setPoint(x, y);
         return ::GetZ(dem.get(), point.get(), false, &z) == S_OK ? z : noElevation;
     }
-    const int64_t holder = cellAt(within(column, grid.columns), within(row, grid.rows));
-    if (isValid(holder)) return grid.values[holder];
+    const int64_t containingCell = cellAt(within(column, grid.columns), within(row, grid.rows));
+    if (isValid(containingCell)) return grid.values[containingCell];
     return search ? FindValidElevation(nullptr, left.index, top.index, grid.columns, grid.rows) : noElevation;
 }
 
 double BasicXform::FindValidElevation(IRaster2* raster, int32_t column, int32_t row, int32_t columns, int32_t rows) {
     if (!raster && !grid.values) return get_Z();
-    constexpr int32_t around[8][2] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
+    constexpr int32_t directions[8][2] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
     for (int32_t distance = 4; distance <= 80; distance += 4)
-        for (const auto& [dx, dy] : around) {
+        for (const auto& [dx, dy] : directions) {
             const int32_t c = column + dx * distance, r = row + dy * distance;
             if (c < 0 || c >= columns || r < 0 || r >= rows) continue;
             if (raster) {
@@ -205,9 +205,9 @@ bool BasicXform::isPreparedFor(double cellWidth, double cellHeight, const WKSEnv
 
 HRESULT BasicXform::Prepared(int32_t, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) {
     if (!prepared) return E_POINTER;
-    const bool ready = !dem || (grid.values && (!area || isPreparedFor(cellWidth, cellHeight, cornersOf(area), -0.5)));
-    *prepared = ready ? VARIANT_TRUE : VARIANT_FALSE;
-    return ready ? S_OK : S_FALSE;
+    const bool isReady = !dem || (grid.values && (!area || isPreparedFor(cellWidth, cellHeight, cornersOf(area), -0.5)));
+    *prepared = isReady ? VARIANT_TRUE : VARIANT_FALSE;
+    return isReady ? S_OK : S_FALSE;
 }
 
 HRESULT BasicXform::Prepare(int32_t, double cellWidth, double cellHeight, IEnvelope* area) {
@@ -232,10 +232,10 @@ HRESULT BasicXform::cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& ce
     RETURN_IF_FAILED(size->QueryCoords(&cellWidth, &cellHeight));
     const auto reference = referenceOf(properties.get());
     if (IsSameSpatialReference(reference.get(), spatialReference.get())) return S_OK;
-    ComPtr<IEnvelope> place;
-    RETURN_IF_FAILED(areaInMapSpace(area, place));
-    if (!place || place->Project(reference.get()) != S_OK) RETURN_IF_FAILED(properties->get_Extent(&place));
-    ProjectCellSize2(norvCellSizeByCentrePoint, place.get(), spatialReference.get(), cellWidth, cellHeight);
+    ComPtr<IEnvelope> demArea;
+    RETURN_IF_FAILED(areaInMapSpace(area, demArea));
+    if (!demArea || demArea->Project(reference.get()) != S_OK) RETURN_IF_FAILED(properties->get_Extent(&demArea));
+    ProjectCellSize2(norvCellSizeByCentrePoint, demArea.get(), spatialReference.get(), cellWidth, cellHeight);
     return S_OK;
 }
 
@@ -246,9 +246,9 @@ HRESULT BasicXform::readGrid(double cellWidth, double cellHeight, IEnvelope* are
     if (box.IsEmpty()) return E_INVALIDARG;
     // An area narrower than a cell is widened, and two more cells on each side serve adjacent areas.
     const auto widen = [](double& low, double& high, double cell) {
-        const double more = (high - low < cell ? 0.5 : 0.0) * cell + 2 * cell;
-        low -= more;
-        high += more;
+        const double margin = (high - low < cell ? 0.5 : 0.0) * cell + 2 * cell;
+        low -= margin;
+        high += margin;
     };
     const double cells = ((box.xmax - box.xmin) / cellWidth + 5) * ((box.ymax - box.ymin) / cellHeight + 5);
     if (cells > largestGrid) {
@@ -307,19 +307,19 @@ HRESULT BasicXform::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, do
 
     const double width = box.xmax - box.xmin, height = box.ymax - box.ymin;
     ComPtr<IPnt> size;
-    double ownWidth = 0, ownHeight = 0;
+    double demCellWidth = 0, demCellHeight = 0;
     RETURN_IF_FAILED(properties->MeanCellSize(&size));
-    size->QueryCoords(&ownWidth, &ownHeight);
+    size->QueryCoords(&demCellWidth, &demCellHeight);
     if (!(cellWidth > 0 && cellHeight > 0)) {
-        cellWidth = ownWidth;
-        cellHeight = ownHeight;
+        cellWidth = demCellWidth;
+        cellHeight = demCellHeight;
         if (width / cellWidth > 100 || height / cellHeight > 100) cellWidth = cellHeight = std::max(width, height) / 100;
     }
     // The sizes may be in degrees, and the model in metres: 0.0001 would then be a tenth of a millimetre.
-    const auto count = [](double length, double cell, double own) {
-        return saturated<int32_t>(std::min(length / cell, std::max(1000.0, length / own)));
+    const auto count = [](double length, double cell, double demCell) {
+        return saturated<int32_t>(std::min(length / cell, std::max(1000.0, length / demCell)));
     };
-    const int32_t columns = count(width, cellWidth, ownWidth), rows = count(height, cellHeight, ownHeight);
+    const int32_t columns = count(width, cellWidth, demCellWidth), rows = count(height, cellHeight, demCellHeight);
     if (columns < 1 || rows < 1) return S_FALSE;
 
     const RasterPropertyHelper restore(dem.get(), saveRasterGrid);

@@ -195,12 +195,12 @@ TEST(BasicXform, KeepsHeightsOfTheAreaThatItPrepared) {
         {100, 0.98, false, false, "finer cells"},
     };
     for (const auto& request : requests) {
-        const auto wanted = makeEnvelope(request.xmin, 100, 110.4, 105);
+        const auto requestArea = makeEnvelope(request.xmin, 100, 110.4, 105);
         xform->Finish();
         ASSERT_EQ(xform->Prepare(0, 1, 1, area.get()), S_OK);
-        EXPECT_EQ(xform->Prepared(0, request.cellSize, request.cellSize, wanted.get(), &prepared), request.ready ? S_OK : S_FALSE)
+        EXPECT_EQ(xform->Prepared(0, request.cellSize, request.cellSize, requestArea.get(), &prepared), request.ready ? S_OK : S_FALSE)
             << request.what;
-        ASSERT_EQ(xform->Prepare(0, request.cellSize, request.cellSize, wanted.get()), S_OK);
+        ASSERT_EQ(xform->Prepare(0, request.cellSize, request.cellSize, requestArea.get()), S_OK);
         EXPECT_EQ(xform->grid.xmin == 98 && xform->grid.cellWidth == 1, request.reused) << request.what;
     }
 

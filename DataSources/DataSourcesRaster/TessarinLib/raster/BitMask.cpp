@@ -32,7 +32,7 @@ namespace {
 [[gnu::target("popcnt")]] int64_t countBitsByInstruction(const uint8_t* bytes, int64_t size) { return countBits(bytes, size); }
 #endif
 
-int32_t asLong(int64_t value) { return value <= INT32_MAX ? int32_t(value) : -1; }
+int32_t toInt32(int64_t value) { return value <= INT32_MAX ? int32_t(value) : -1; }
 
 // A mask file begins with four words: tag and version, columns, rows, size in bytes of the run-length stream that follows.
 using FileHeader = std::array<uint32_t, 4>;
@@ -64,10 +64,10 @@ BitMask::BitMask(IPixelBlock* block, int32_t plane) {
 }
 
 BitMask::BitMask(const wchar_t* path) {
-    bool loaded = false;
-    try { loaded = Load(path); }
+    bool isLoaded = false;
+    try { isLoaded = Load(path); }
     catch (const std::bad_alloc&) {}
-    if (!loaded) Clear();
+    if (!isLoaded) Clear();
 }
 
 void BitMask::SetValid(int32_t column, int32_t row, int32_t width, int32_t height) {
@@ -99,33 +99,33 @@ int64_t BitMask::NextValidPixel64(int64_t pixel) const {
     const int64_t pixels = int64_t(columns) * rows, size = Size64();
     if (!bits || pixel < 0 || pixel >= pixels) return -1;
     int64_t byte = pixel >> 3;
-    uint8_t found = bits[byte] & (0xFF >> (pixel & 7));
-    while (!found) {
+    uint8_t validBits = bits[byte] & (0xFF >> (pixel & 7));
+    while (!validBits) {
         ++byte;
         while (byte + 8 <= size && MaskBits::load(bits + byte, 8) == 0) byte += 8;
         if (byte >= size) return -1;
-        found = bits[byte];
+        validBits = bits[byte];
     }
-    const int64_t result = byte * 8 + std::countl_zero(found);
+    const int64_t result = byte * 8 + std::countl_zero(validBits);
     return result < pixels ? result : -1;
 }
 
-int32_t BitMask::NextValidPixel(int64_t pixel) const { return asLong(NextValidPixel64(pixel)); }
+int32_t BitMask::NextValidPixel(int64_t pixel) const { return toInt32(NextValidPixel64(pixel)); }
 
 int64_t BitMask::CountValidBits64() const {
     if (!bits) return -1;
-    const int64_t whole = int64_t(columns) * rows / 8;
-    const int32_t rest = int64_t(columns) * rows & 7;
-    const int64_t inRest = rest ? std::popcount(uint8_t(bits[whole] >> (8 - rest))) : 0;
+    const int64_t fullBytes = int64_t(columns) * rows / 8;
+    const int32_t restBits = int64_t(columns) * rows & 7;
+    const int64_t restCount = restBits ? std::popcount(uint8_t(bits[fullBytes] >> (8 - restBits))) : 0;
 #ifdef __x86_64__
-    if (__builtin_cpu_supports("popcnt")) return countBitsByInstruction(bits, whole) + inRest;
+    if (__builtin_cpu_supports("popcnt")) return countBitsByInstruction(bits, fullBytes) + restCount;
 #endif
-    return countBits(bits, whole) + inRest;
+    return countBits(bits, fullBytes) + restCount;
 }
 
-int32_t BitMask::CountValidBits() const { return asLong(CountValidBits64()); }
+int32_t BitMask::CountValidBits() const { return toInt32(CountValidBits64()); }
 
-int32_t BitMask::Size() const { return asLong(Size64()); }
+int32_t BitMask::Size() const { return toInt32(Size64()); }
 
 int32_t BitMask::SetSize(int32_t newColumns, int32_t newRows) {
     if (owned && newColumns == columns && newRows == rows) return 1;
@@ -191,16 +191,16 @@ void BitMask::Union(const BitMask& source, int32_t column, int32_t row, int32_t 
 bool BitMask::SaveTo(const wchar_t* path) const {
     uint8_t* stream = nullptr;
     uint64_t size = 0;
-    const bool encoded = bits && RLE().compress(bits, Size64(), &stream, &size) && size <= INT32_MAX;
+    const bool isEncoded = bits && RLE().compress(bits, Size64(), &stream, &size) && size <= INT32_MAX;
     const std::unique_ptr<uint8_t, decltype(&std::free)> owner(stream, &std::free);
     RasterUtil::FileAdapter file(path);
-    if (!encoded || !file.Create(1)) return false;
+    if (!isEncoded || !file.Create(1)) return false;
 
     const FileHeader header{fileVersion << 16 | fileTag, uint32_t(columns), uint32_t(rows), uint32_t(size)};
-    bool written = file.Write(header.data(), sizeof header) == sizeof header && file.Write(stream, int32_t(size)) == int32_t(size);
-    written = file.Close() && written;
+    bool isWritten = file.Write(header.data(), sizeof header) == sizeof header && file.Write(stream, int32_t(size)) == int32_t(size);
+    isWritten = file.Close() && isWritten;
     _stat64 status;  // a full disk may be noticed only now
-    if (written && file.Stat(status) && status.st_size == int64_t(sizeof header + size)) return true;
+    if (isWritten && file.Stat(status) && status.st_size == int64_t(sizeof header + size)) return true;
     file.Delete();
     return false;
 }

@@ -78,7 +78,7 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
         BasicRasterDataset::GetUOMSymbol, BasicRasterDataset::MakeDatasetName, BasicRasterDataset::PixelTypeToString,
         BasicRasterDataset::PutFunctionTemplates, BasicRasterDataset::SetupVAT, BasicRasterDataset::Synchronize;
 
-    std::vector<TestBand*> own;
+    std::vector<TestBand*> testBands;
     ComPtr<TestName> fullName = makeObject<TestName>();
     ComPtr<IMultidimensionalInfo> info;
     String format, compression = L"Unknown";
@@ -96,9 +96,9 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
         extent = makeEnvelope(0, 0, columns, rows);
         nativeExtent = makeEnvelope(-0.5, 0.5 - rows, columns - 0.5, 0.5);
         for (int32_t i = 0; i < count; ++i) {
-            auto band = ComPtr<IRasterBand>::adopt(own.emplace_back(new TestBand));
+            auto band = ComPtr<IRasterBand>::adopt(testBands.emplace_back(new TestBand));
             bands.Append(band);
-            TestBand& last = *own.back();
+            TestBand& last = *testBands.back();
             last.name = String().Format(L"Band_%d", i + 1);
             last.pixelType = type;
             last.width = columns;
@@ -106,7 +106,7 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
             last.extent = extent;
             last.nativeExtent = nativeExtent;
         }
-        for (TestBand* band : own) band->rasterDataset = this;  // from now on, references to them also count for the dataset
+        for (TestBand* band : testBands) band->rasterDataset = this;  // from now on, references to them also count for the dataset
     }
 
     HRESULT get_FullName(IName** result) override { return answer(ComPtr<IName>(fullName), result); }
@@ -117,7 +117,7 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
     HRESULT put_Changed(VARIANT_BOOL value) override { changed = value; return S_OK; }
     HRESULT RefreshRasterBlocks() override { ++refreshes; return S_OK; }
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override { return answer(VARIANT_TRUE, editable); }
-    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster*, IPixelBlock* block) override { return own[0]->ReadBasic(topLeft, block); }
+    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster*, IPixelBlock* block) override { return testBands[0]->ReadBasic(topLeft, block); }
     HRESULT WriteRasterBlock(IPnt*, IRaster*, int32_t, IPixelBlock*) override { return E_NOTIMPL; }
     HRESULT ReadPyramidBlock(IPnt*, int32_t, IRaster*, IPixelBlock*) override { return E_NOTIMPL; }
     HRESULT get_Category(BSTR*) override { return E_NOTIMPL; }

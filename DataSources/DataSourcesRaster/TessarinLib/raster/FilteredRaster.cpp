@@ -47,11 +47,11 @@ HRESULT FilteredRaster::ReadFiltered(IPnt* topLeft, IPixelBlock* block) {
     int32_t originColumn = 0, originRow = 0, kernelColumns = 1, kernelRows = 1;
     filter->GetCenterPosition(&originColumn, &originRow);
     filter->GetSize(&kernelColumns, &kernelRows);
-    const bool enlarged = kernelColumns > 1 || kernelRows > 1;
+    const bool isEnlarged = kernelColumns > 1 || kernelRows > 1;
     ComPtr<IPnt> corner = topLeft;
     ComPtr<IPixelBlock> target = block;
     ComPtr<IBGLPath> region;
-    if (enlarged) {
+    if (isEnlarged) {
         shape.width += kernelColumns - 1;
         shape.height += kernelRows - 1;
         RETURN_IF_FAILED(reuseBlock(shape, filterBlock));
@@ -73,7 +73,7 @@ HRESULT FilteredRaster::ReadFiltered(IPnt* topLeft, IPixelBlock* block) {
     int32_t bypassed = pixelFilter ? 0 : 1;
     if (auto bypass = query<IPixelFilterBypass>(filter); bypass && !bypassed) bypass->get_IsBypassed(&bypassed);
     if (!bypassed) RETURN_IF_FAILED(filter->Filter(target.get()));
-    if (enlarged) {
+    if (isEnlarged) {
         if (region) region->Transform(1, 0, -originColumn, 0, 1, -originRow);
         RETURN_IF_FAILED(Subset(originColumn, originRow, target.get(), block));
     }
@@ -121,9 +121,9 @@ HRESULT FilteredRaster::MapToPixel(double x, double y, int32_t* column, int32_t*
     if (!column || !row) return E_POINTER;
     if (cellWidth <= 0 || cellHeight <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
     // A point on the border between two cells belongs to the one towards the origin.
-    const auto containing = [](double position) { return pixelAt(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10)); };
-    *column = containing((x - originX) / cellWidth);
-    *row = containing((originY - y) / cellHeight);
+    const auto cellAt = [](double position) { return pixelAt(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10)); };
+    *column = cellAt((x - originX) / cellWidth);
+    *row = cellAt((originY - y) / cellHeight);
     return S_OK;
 }
 
@@ -199,13 +199,13 @@ HRESULT FilteredRaster::GetPixelValue(int32_t band, int32_t column, int32_t row,
     RETURN_IF_FAILED(EvaluateSelf());
     if (!IsCached(column, row)) {
         // A caller that continues to the right will probably read the whole row, and the next one.
-        constexpr int32_t ahead = 64;
+        constexpr int32_t readAhead = 64;
         const bool scanning = (row == cacheRow && column == int64_t(cacheColumn) + cachedColumns)
-                              || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);
-        RETURN_IF_FAILED(ReadCache(column, row, scanning ? ahead : 2, 2));
+                              || (row == int64_t(cacheRow) + 1 && cachedColumns == readAhead);
+        RETURN_IF_FAILED(ReadCache(column, row, scanning ? readAhead : 2, 2));
     }
-    const HRESULT found = pixelCache->GetValue(band, column - cacheColumn, row - cacheRow, value);
-    return found == E_INVALIDARG ? refuse(found, String().Format(L"The raster has no band at index %d.", band)) : found;
+    const HRESULT status = pixelCache->GetValue(band, column - cacheColumn, row - cacheRow, value);
+    return status == E_INVALIDARG ? refuse(status, String().Format(L"The raster has no band at index %d.", band)) : status;
 }
 
 HRESULT FilteredRaster::Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) {
@@ -287,20 +287,20 @@ HRESULT FilteredRaster::get_NativeSpatialReference(ISpatialReference** reference
     if (isIdentity(geodataXform.get())) return get_SpatialReference(reference);
     if (query<IProjectionXform>(geodataXform))
         if (auto settings = query<IProjectionXformSettings>(geodataXform)) return settings->get_NativeSpatialReference(reference);
-    ComPtr<ISpatialReference> unknown;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, unknown));
-    return unknown.copyTo(reference);
+    ComPtr<ISpatialReference> unknownReference;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, unknownReference));
+    return unknownReference.copyTo(reference);
 }
 
 HRESULT FilteredRaster::Project(IEnvelope* envelope, ISpatialReference* target) {
     if (!envelope) return E_INVALIDARG;
     if (!target) return S_OK;
-    ComPtr<ISpatialReference> own;
-    envelope->get_SpatialReference(&own);
-    if (HasSameCoordinates(own.get(), target)) return envelope->putref_SpatialReference(target);
-    if (geoTransformations && own) {
+    ComPtr<ISpatialReference> envelopeReference;
+    envelope->get_SpatialReference(&envelopeReference);
+    if (HasSameCoordinates(envelopeReference.get(), target)) return envelope->putref_SpatialReference(target);
+    if (geoTransformations && envelopeReference) {
         ComPtr<IGeographicCoordinateSystem> from, to;
-        GetGeographicCoordinateSystem(own.get(), &from);
+        GetGeographicCoordinateSystem(envelopeReference.get(), &from);
         GetGeographicCoordinateSystem(target, &to);
         ComPtr<IGeoTransformation> transformation;
         norvTransformDirection direction = norvTransformForward;

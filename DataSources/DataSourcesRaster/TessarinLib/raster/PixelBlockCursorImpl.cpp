@@ -47,10 +47,10 @@ HRESULT PixelBlockCursorImpl::Create(IRaster* source, const SIZE* blockSize) {
     RETURN_IF_FAILED(StartScan(source));
     Finish();
     int32_t preferredWidth = 256, preferredHeight = 256;
-    if (const auto preferred = query<IPreferredBlock>(source)) {
-        preferred->get_BlockWalk(&savedBlockWalk);
-        preferred->put_BlockWalk(VARIANT_TRUE);
-        preferred->GetPreferredBlock(&preferredWidth, &preferredHeight);
+    if (const auto preferredBlock = query<IPreferredBlock>(source)) {
+        preferredBlock->get_BlockWalk(&savedBlockWalk);
+        preferredBlock->put_BlockWalk(VARIANT_TRUE);
+        preferredBlock->GetPreferredBlock(&preferredWidth, &preferredHeight);
     }
     if (blockSize) *scan.GetBlockSize() = *blockSize;
     scan.SetBlockSize(scan.HasBlockSize() ? *scan.GetBlockSize() : ChooseBlockSize(preferredWidth, preferredHeight));
@@ -115,7 +115,7 @@ HRESULT PixelBlockCursorImpl::GetNext(IPixelBlock** result, POINT& topLeft, SIZE
 void PixelBlockCursorImpl::Finish() {
     if (finished || !raster) return;
     finished = true;
-    if (const auto preferred = query<IPreferredBlock>(raster)) preferred->put_BlockWalk(savedBlockWalk);
+    if (const auto preferredBlock = query<IPreferredBlock>(raster)) preferredBlock->put_BlockWalk(savedBlockWalk);
 }
 
 }

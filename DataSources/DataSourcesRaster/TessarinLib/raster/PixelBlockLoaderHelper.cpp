@@ -49,8 +49,8 @@ HRESULT PixelBlockLoaderHelper::NextRows(int32_t* pixelBytes, const uint8_t** pi
     if (!plane || bits == 0) return E_FAIL;
 
     const int64_t rowBytes = (int64_t(bits) * columns + 7) / 8;
-    const int32_t most = int32_t(std::max<int64_t>(1, INT32_MAX / rowBytes));  // counts have 31 bits
-    const int32_t count = std::min({rows - currentRow, rowsPerChunk > 0 ? rowsPerChunk : rows, most});
+    const int32_t maxRows = int32_t(std::max<int64_t>(1, INT32_MAX / rowBytes));  // counts have 31 bits
+    const int32_t count = std::min({rows - currentRow, rowsPerChunk > 0 ? rowsPerChunk : rows, maxRows});
     *pixelBytes = int32_t(rowBytes * count);
     *pixels = plane.as<uint8_t>() + int64_t(bytesPerPixel(type)) * currentRow * columns;
     if (bits < 8) {

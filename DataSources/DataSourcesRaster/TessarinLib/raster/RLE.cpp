@@ -127,12 +127,12 @@ bool RLE::compress(const uint8_t* input, uint64_t size, uint8_t** encoded, uint6
 template <class Run>
 static bool forEachEncodedRun(const uint8_t* encoded, uint64_t size, int16_t (*readCount)(const uint8_t**), Run&& run) {
     if (!encoded || size < 2) return false;
-    uint64_t left = size - 2;
+    uint64_t remaining = size - 2;
     for (int32_t count = readCount(&encoded); count != endMarker; count = readCount(&encoded)) {
         const uint64_t data = count > 0 ? count : 1;
-        if (left < data + 2 || !run(count, encoded)) return false;
+        if (remaining < data + 2 || !run(count, encoded)) return false;
         encoded += data;
-        left -= data + 2;
+        remaining -= data + 2;
     }
     return true;
 }
@@ -140,11 +140,11 @@ static bool forEachEncodedRun(const uint8_t* encoded, uint64_t size, int16_t (*r
 bool RLE::decompress(const uint8_t* encoded, uint64_t encodedSize, uint8_t** output, uint64_t* size) {
     *output = nullptr;
     uint64_t total = 0;
-    const bool whole = forEachEncodedRun(encoded, encodedSize, readCount, [&](int32_t count, const uint8_t*) {
+    const bool isComplete = forEachEncodedRun(encoded, encodedSize, readCount, [&](int32_t count, const uint8_t*) {
         total += std::abs(count);
         return true;
     });
-    *size = whole ? total : 0;
+    *size = isComplete ? total : 0;
     if (*size == 0) return false;
     *output = static_cast<uint8_t*>(std::malloc(total));
     return *output && decompress(encoded, encodedSize, *output, total);

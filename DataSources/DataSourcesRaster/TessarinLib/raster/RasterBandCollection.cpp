@@ -60,18 +60,18 @@ HRESULT RasterBandCollection::SaveAs(BSTR name, IWorkspace* workspace, BSTR form
     VARIANT_BOOL present = VARIANT_FALSE;
     if (auto pyramid = bands.Count() > 0 ? query<IRasterPyramid>(bands[0]) : nullptr;
         pyramid && SUCCEEDED(pyramid->get_Present(&present)) && present == VARIANT_TRUE) {
-        ComPtr<IPnt> minimum;
+        ComPtr<IPnt> minimumSize;
         double columns = 0, rows = 0;
-        if (SUCCEEDED(pyramid->get_MinimumSize(&minimum)) && minimum && SUCCEEDED(minimum->QueryCoords(&columns, &rows)))
+        if (SUCCEEDED(pyramid->get_MinimumSize(&minimumSize)) && minimumSize && SUCCEEDED(minimumSize->QueryCoords(&columns, &rows)))
             buildPyramids = columns < width || rows < height;
     }
     ComPtr<IRasterStorageDef> definition;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, definition));
     definition->put_BuildPyramids(buildPyramids ? VARIANT_TRUE : VARIANT_FALSE);
 
-    ComPtr<IRasterDataset> saved;
-    RETURN_IF_FAILED(SaveAsRasterDatasetEx(name, workspace, format, definition.get(), nullptr, &saved));
-    return saved ? saved->QueryInterface(IDataset::iid, reinterpret_cast<void**>(dataset)) : E_FAIL;
+    ComPtr<IRasterDataset> savedDataset;
+    RETURN_IF_FAILED(SaveAsRasterDatasetEx(name, workspace, format, definition.get(), nullptr, &savedDataset));
+    return savedDataset ? savedDataset->QueryInterface(IDataset::iid, reinterpret_cast<void**>(dataset)) : E_FAIL;
 }
 
 HRESULT RasterBandCollection::GetNoDataValue(VARIANT* value) {
@@ -88,10 +88,10 @@ HRESULT RasterBandCollection::PutNoDataValue(VARIANT value) {
     return guarded([&] {
         noDataValues.Clear();
         for (int32_t i = 0; value.vt != VT_EMPTY && i < bands.Count(); ++i) {
-            Variant own;
-            RETURN_IF_FAILED(GetNoDataElement(value, i, own));
-            if (auto properties = query<IRasterProps>(bands[i])) properties->put_NoDataValue(own);
-            noDataValues.Append(own);
+            Variant bandNoData;
+            RETURN_IF_FAILED(GetNoDataElement(value, i, bandNoData));
+            if (auto properties = query<IRasterProps>(bands[i])) properties->put_NoDataValue(bandNoData);
+            noDataValues.Append(bandNoData);
         }
         return S_OK;
     });
@@ -112,9 +112,9 @@ HRESULT RasterBandCollection::ReleaseBands() {
 
 bool RasterBandCollection::IsEditing() {
     return std::any_of(bands.begin(), bands.end(), [](const ComPtr<IRasterBand>& band) {
-        int32_t held = 0;
+        int32_t pendingSteps = 0;
         auto transaction = query<IRasterTransaction>(band);
-        return transaction && SUCCEEDED(transaction->Undo(0, &held)) && held != 0;
+        return transaction && SUCCEEDED(transaction->Undo(0, &pendingSteps)) && pendingSteps != 0;
     });
 }
 

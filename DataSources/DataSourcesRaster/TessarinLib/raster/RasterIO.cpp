@@ -145,9 +145,9 @@ int32_t RasterIO::Read(int32_t id, wchar_t* text, int32_t capacity) {
     if (!find(id)) return 0;
     const int64_t units = (int64_t(pendingLength) + 1) / 2;
     if (pendingLength < 0 || units > 2 * int64_t(capacity)) return succeeded(E_UNEXPECTED);  // a character has at most two units
-    std::u16string stored(units, u'\0');
-    if (!ReadBase(id, pendingLength, stored.data())) return 0;
-    const String wide = FromUtf16(stored.c_str(), uint32_t(std::char_traits<char16_t>::length(stored.c_str())));
+    std::u16string utf16(units, u'\0');
+    if (!ReadBase(id, pendingLength, utf16.data())) return 0;
+    const String wide = FromUtf16(utf16.c_str(), uint32_t(std::char_traits<char16_t>::length(utf16.c_str())));
     if (wide.Length() >= capacity) return succeeded(E_UNEXPECTED);
     std::memcpy(text, static_cast<const wchar_t*>(wide), (wide.Length() + 1) * sizeof(wchar_t));
     return 1;

@@ -14,10 +14,10 @@ void RasterScan::SetSize(SIZE newSize) {
 
 int32_t RasterScan::SetBlockSize(SIZE newSize) {
     blockSize = newSize;
-    const bool blocks = HasSize() && HasBlockSize();
-    blocksAcross = blocks ? (size.cx - 1) / blockSize.cx + 1 : 0;
-    blocksDown = blocks ? (size.cy - 1) / blockSize.cy + 1 : 0;
-    return blocks;
+    const bool hasBlocks = HasSize() && HasBlockSize();
+    blocksAcross = hasBlocks ? (size.cx - 1) / blockSize.cx + 1 : 0;
+    blocksDown = hasBlocks ? (size.cy - 1) / blockSize.cy + 1 : 0;
+    return hasBlocks;
 }
 
 int32_t RasterScan::ScanBlock(POINT& topLeft, SIZE& extent) {
@@ -48,10 +48,10 @@ int32_t RasterScan::ScanBlock(POINT& topLeft, SIZE& extent) {
     }
     case norvScanProgressiveRows: {  // 0, then the middle, then the middles of the halves, ...
         x = column;
-        const int32_t highest = std::bit_width(uint32_t(blocksDown - 1)) - 1;
+        const int32_t highestLevel = std::bit_width(uint32_t(blocksDown - 1)) - 1;
         for (;; ++counter) {
             const int32_t level = std::bit_width(uint32_t(counter)) - 1;
-            y = counter == 0 ? 0 : ((counter - (1 << level)) << (highest - level + 1)) + (1 << (highest - level));
+            y = counter == 0 ? 0 : ((counter - (1 << level)) << (highestLevel - level + 1)) + (1 << (highestLevel - level));
             if (y < blocksDown) break;
         }
         break;

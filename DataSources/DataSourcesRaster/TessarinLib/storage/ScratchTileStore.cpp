@@ -56,9 +56,9 @@ HRESULT WrensTempRasterDs::readTile(int32_t row, int32_t column, IPixelBlock* ti
     SafeArrayOwner bytes{SafeArrayCreate(VT_UI1, 1, &bound)};
     void* data = nullptr;
     if (!bytes.array || FAILED(SafeArrayAccessData(bytes.array, &data))) return E_OUTOFMEMORY;
-    const bool isWhole = file.Read(data, int32_t(length)) == length;
+    const bool isComplete = file.Read(data, int32_t(length)) == length;
     SafeArrayUnaccessData(bytes.array);
-    if (!isWhole) return E_FAIL;
+    if (!isComplete) return E_FAIL;
     ComPtr<IPixelBlockBytes> converter;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlockBytes, converter));
     const HRESULT hr = converter->Import(bytes.array, tile);
@@ -76,17 +76,17 @@ HRESULT WrensTempRasterDs::writeTile(int32_t row, int32_t column, IPixelBlock* t
     int32_t last = -1;
     RETURN_IF_FAILED(SafeArrayGetUBound(bytes.array, 1, &last));
     RETURN_IF_FAILED(SafeArrayAccessData(bytes.array, &data));
-    const String path = rowPath + String().Format(L"%d.bin", column), fresh = path + L".new";
-    File file(fresh);
+    const String path = rowPath + String().Format(L"%d.bin", column), newPath = path + L".new";
+    File file(newPath);
     const bool isWritten = file.Create(1, 0) && file.Write(data, last + 1) == last + 1;
     SafeArrayUnaccessData(bytes.array);
     if (!file.Close() || !isWritten) {
-        DeleteFileW(fresh);
+        DeleteFileW(newPath);
         return E_FAIL;
     }
     // A file that replaces another one, or is truncated first, is flushed to disk at once: scratch data need not wait for that.
     DeleteFileW(path);
-    return MoveFileW(fresh, path) ? S_OK : E_FAIL;
+    return MoveFileW(newPath, path) ? S_OK : E_FAIL;
 }
 
 // Calls use(row, column, tile, x, y) for each tile that the block touches, (x, y) being the block's corner in the tile.

@@ -44,12 +44,12 @@ template <class Visit> bool eachBandDefinition(Visit&& visit) {
     });
 }
 
-ComPtr<IPropertySet> bandOf(const RasterDB::WavelengthInfo& info, int place) {
+ComPtr<IPropertySet> bandOf(const RasterDB::WavelengthInfo& info, int index) {
     auto band = createObject<IPropertySet>(CLSID_PropertySet);
     if (!band) return nullptr;
-    band->SetProperty(BString(RasterDB::c_name_BandName), Variant(info.bands[place]));
-    band->SetProperty(BString(RasterDB::c_name_WavelengthMin), Variant(info.ranges[place][0]));
-    band->SetProperty(BString(RasterDB::c_name_WavelengthMax), Variant(info.ranges[place][1]));
+    band->SetProperty(BString(RasterDB::c_name_BandName), Variant(info.bands[index]));
+    band->SetProperty(BString(RasterDB::c_name_WavelengthMin), Variant(info.ranges[index][0]));
+    band->SetProperty(BString(RasterDB::c_name_WavelengthMax), Variant(info.ranges[index][1]));
     return band;
 }
 
@@ -69,13 +69,13 @@ String withoutAlias(const wchar_t* keyword) {
 HRESULT GetBandDefinitionKeywords(IStringArray** keywords, IStringArray** displayNames) {
     if (!keywords) return E_POINTER;
     std::vector<std::pair<String, String>> types;
-    const bool known = eachBandDefinition([&](const String& keyword, IPropertySet* type) {
+    const bool hasTypes = eachBandDefinition([&](const String& keyword, IPropertySet* type) {
         String display;
         if (!textProperty(type, L"BandDefinitionFriendlyName", display)) display = keyword;
         types.emplace_back(keyword, display);
     });
     const auto names = createObject<IStringArray>(CLSID_StringArray), displays = createObject<IStringArray>(CLSID_StringArray);
-    if (!known || !names || !displays) return E_FAIL;
+    if (!hasTypes || !names || !displays) return E_FAIL;
     for (const auto* info = RasterDB::c_WellKnownPrimaryWavelengths; info->name; ++info) {
         RETURN_IF_FAILED(names->Add(BString(info->name)));
         RETURN_IF_FAILED(displays->Add(BString(RasterUtil::LoadStringW(uint32_t(info->displayName)))));
@@ -96,8 +96,8 @@ HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands) {
     const String name = withoutAlias(keyword);
     ComPtr<IArray> typeBands = bandsOf(rasterTypeProperties(name).get());
     if (!typeBands)
-        eachBandDefinition([&](const String& offered, IPropertySet* type) {
-            if (!typeBands && offered.CompareNoCase(name) == 0) typeBands = bandsOf(type);
+        eachBandDefinition([&](const String& typeKeyword, IPropertySet* type) {
+            if (!typeBands && typeKeyword.CompareNoCase(name) == 0) typeBands = bandsOf(type);
         });
     if (typeBands) {
         eachBand(typeBands.get(), [&](IPropertySet* band) {
@@ -152,12 +152,12 @@ HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* ba
     const auto bands = bandsOf(rasterTypeProperties(rasterType).get());
     const auto result = createObject<IPropertySet>(CLSID_PropertySet);
     if (!bands || !result) return E_FAIL;
-    eachBand(bands.get(), [&](IPropertySet* one) {
+    eachBand(bands.get(), [&](IPropertySet* bandProperties) {
         String name;
-        if (!textProperty(one, RasterDB::c_name_BandName, name) || name.CompareNoCase(band) != 0) return false;
+        if (!textProperty(bandProperties, RasterDB::c_name_BandName, name) || name.CompareNoCase(band) != 0) return false;
         result->SetProperty(BString(RasterDB::c_name_BandName), Variant(static_cast<const wchar_t*>(name)));
         for (const wchar_t* wavelength : {RasterDB::c_name_WavelengthMin, RasterDB::c_name_WavelengthMax})
-            if (Variant value; one->GetProperty(BString(wavelength), &value) == S_OK && value.vt == VT_R8)
+            if (Variant value; bandProperties->GetProperty(BString(wavelength), &value) == S_OK && value.vt == VT_R8)
                 result->SetProperty(BString(wavelength), value);
         return false;
     });

@@ -30,18 +30,18 @@ template <class Array> int32_t countOf(Array* array) {
 }
 
 HRESULT matchNames(IRasterBandCollection* bands, int32_t bandCount, IStringArray* names, bool mustMatch, std::vector<int32_t>& indexes) {
-    std::map<String, int32_t, StringLess> known;
+    std::map<String, int32_t, StringLess> indexByName;
     for (int32_t i = 0; i < bandCount; ++i) {
         ComPtr<IRasterBand> band;
         BString name;
         if (FAILED(bands->Item(i, &band)) || !band || FAILED(band->get_Bandname(&name)) || name.IsEmpty()) return E_INVALIDARG;
-        known.emplace(String(name), i);
+        indexByName.emplace(String(name), i);
     }
     for (int32_t i = 0, count = countOf(names); i < count; ++i) {
         BString name;
         RETURN_IF_FAILED(names->get_Element(i, &name));
-        const auto found = known.find(String(name));
-        if (found != known.end()) indexes.push_back(found->second);
+        const auto found = indexByName.find(String(name));
+        if (found != indexByName.end()) indexes.push_back(found->second);
         else if (mustMatch) return bandNotFound;
         else indexes.push_back(std::min(i, bandCount - 1));
     }
@@ -49,11 +49,11 @@ HRESULT matchNames(IRasterBandCollection* bands, int32_t bandCount, IStringArray
 }
 
 bool wavelength(IRasterKeyProperties* properties, const wchar_t* name, int32_t band, double& value) {
-    Variant found;
-    if (properties->GetBandProperty(BString(name), band, &found) != S_OK || found.IsEmpty()
-        || FAILED(ChangeVariantType(&found, &found, 0, VT_R8)))
+    Variant property;
+    if (properties->GetBandProperty(BString(name), band, &property) != S_OK || property.IsEmpty()
+        || FAILED(ChangeVariantType(&property, &property, 0, VT_R8)))
         return false;
-    value = found.dblVal;
+    value = property.dblVal;
     return true;
 }
 
@@ -63,30 +63,30 @@ HRESULT matchWavelengths(IRasterBandCollection* bands, int32_t bandCount, IDoubl
     if (!properties) return E_INVALIDARG;
     std::vector<double> centres(size_t(bandCount), NAN);
     for (int32_t i = 0; i < bandCount; ++i) {
-        double least = 0, most = 0;
-        const bool isKnown = wavelength(properties.get(), RasterDB::c_name_WavelengthMin, i, least)
-                             && wavelength(properties.get(), RasterDB::c_name_WavelengthMax, i, most);
-        if (isKnown && (least + most) / 2 >= 0) centres[size_t(i)] = (least + most) / 2;
+        double minimum = 0, maximum = 0;
+        const bool isKnown = wavelength(properties.get(), RasterDB::c_name_WavelengthMin, i, minimum)
+                             && wavelength(properties.get(), RasterDB::c_name_WavelengthMax, i, maximum);
+        if (isKnown && (minimum + maximum) / 2 >= 0) centres[size_t(i)] = (minimum + maximum) / 2;
         else if (mustMatch) return noWavelengths;
     }
     for (int32_t i = 0, count = countOf(wavelengths); i < count; ++i) {
-        double wanted = 0, least = INFINITY;
-        RETURN_IF_FAILED(wavelengths->get_Element(i, &wanted));
+        double target = 0, minDistance = INFINITY;
+        RETURN_IF_FAILED(wavelengths->get_Element(i, &target));
         int32_t nearest = -1;
         for (int32_t band = 0; band < bandCount; ++band)
-            if (const double distance = std::abs(wanted - centres[size_t(band)]); distance < least) {
-                least = distance;
+            if (const double distance = std::abs(target - centres[size_t(band)]); distance < minDistance) {
+                minDistance = distance;
                 nearest = band;
             }
-        if (mustMatch && !(least <= tolerance)) return noSuchWavelength;
+        if (mustMatch && !(minDistance <= tolerance)) return noSuchWavelength;
         indexes.push_back(nearest >= 0 ? nearest : std::min(i, bandCount - 1));
     }
     return S_OK;
 }
 
-ComPtr<IDoubleArray> centresOf(const RasterDB::WavelengthInfo& info, int32_t most) {
+ComPtr<IDoubleArray> centresOf(const RasterDB::WavelengthInfo& info, int32_t maxCount) {
     auto centres = createObject<IDoubleArray>(CLSID_DoubleArray);
-    for (int32_t i = 0; centres && i < std::min(most, 4); ++i)
+    for (int32_t i = 0; centres && i < std::min(maxCount, 4); ++i)
         if (info.centres[i] > 0) centres->Add(info.centres[i]);
     return centres;
 }
@@ -125,10 +125,10 @@ HRESULT ComputeRGBBandIndices(IRasterBandCollection* bands, int32_t* red, int32_
     for (const auto* info = RasterDB::c_WellKnownPrimaryWavelengths; info->name; ++info) {
         if (!(info->centres[0] > 0 && info->centres[1] > 0 && info->centres[2] > 0)) continue;
         ComPtr<ILongArray> indexes;
-        const HRESULT found = ComputeBandIndexes(bands, nullptr, centresOf(*info, 3).get(), nullptr, wellKnownTolerance,
-                                                 norvMissingBandFail, nullptr, &indexes);
-        if (found == noWavelengths) break;
-        if (FAILED(found) || countOf(indexes.get()) < 3) continue;
+        const HRESULT status = ComputeBandIndexes(bands, nullptr, centresOf(*info, 3).get(), nullptr, wellKnownTolerance,
+                                                  norvMissingBandFail, nullptr, &indexes);
+        if (status == noWavelengths) break;
+        if (FAILED(status) || countOf(indexes.get()) < 3) continue;
         indexes->get_Element(0, red);
         indexes->get_Element(1, green);
         indexes->get_Element(2, blue);

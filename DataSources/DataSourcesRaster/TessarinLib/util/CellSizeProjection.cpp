@@ -29,7 +29,7 @@ double radiansPerUnit(IGeographicCoordinateSystem* geographic) {
 
 double areaOf(IUnknown* shape) {
     double area = 0;
-    if (const auto measured = query<IArea>(shape)) measured->get_Area(&area);
+    if (const auto surface = query<IArea>(shape)) surface->get_Area(&area);
     return area;
 }
 
@@ -49,32 +49,32 @@ HRESULT scaleByArea(double& cellX, double& cellY, ISpatialReference* from, ISpat
     copy->ProjectOutline(0.0, 100, to, norvTransformForward, nullptr, &parts);
     int32_t count = 0;
     if (parts) parts->get_GeometryCount(&count);
-    double projected = 0;
+    double projectedArea = 0;
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IGeometry> part;
         parts->get_Geometry(i, &part);
-        projected += areaOf(part.get());
+        projectedArea += areaOf(part.get());
     }
-    return projected > 0 ? scaleBy(std::sqrt(projected / area), cellX, cellY) : S_FALSE;
+    return projectedArea > 0 ? scaleBy(std::sqrt(projectedArea / area), cellX, cellY) : S_FALSE;
 }
 
 HRESULT meanNeighbourDistance(IEnvelope* area, ISpatialReference* from, ISpatialReference* to, double& cellX, double& cellY) {
     ComPtr<IPoint> centre;
     double x = 0, y = 0;
-    if (const auto measured = query<IArea>(area)) measured->get_Centroid(&centre);
+    if (const auto surface = query<IArea>(area)) surface->get_Centroid(&centre);
     if (!centre) return E_FAIL;
     centre->QueryCoords(&x, &y);
     WKSPoint points[5]{{x, y}, {x - cellX, y}, {x + cellX, y}, {x, y + cellY}, {x, y - cellY}};
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
     if (!projector) return E_FAIL;
-    int32_t projected = 0;
-    RETURN_IF_FAILED(projector->Project(5, points, from, to, &projected, norvTransformForward, nullptr, 4, VARIANT_FALSE));
-    if (projected < 5) return E_FAIL;
+    int32_t projectedCount = 0;
+    RETURN_IF_FAILED(projector->Project(5, points, from, to, &projectedCount, norvTransformForward, nullptr, 4, VARIANT_FALSE));
+    if (projectedCount < 5) return E_FAIL;
     double sum = 0;
     for (int i = 1; i < 5; i += 2) {  // a neighbour at the other edge of the map is assumed to be as near as the opposite one
-        const double before = points[i].Distance(points[0]), after = points[i + 1].Distance(points[0]);
-        const double nearer = std::min(before, after);
-        sum += std::max(before, after) > 100 * nearer ? 2 * nearer : before + after;
+        const double distance1 = points[i].Distance(points[0]), distance2 = points[i + 1].Distance(points[0]);
+        const double nearer = std::min(distance1, distance2);
+        sum += std::max(distance1, distance2) > 100 * nearer ? 2 * nearer : distance1 + distance2;
     }
     cellX = cellY = sum / 4;
     return S_OK;
@@ -86,17 +86,17 @@ constexpr int32_t squares = 100;  // along each side of an area
 HRESULT projectCorners(const WKSEnvelope& box, ISpatialReference* from, ISpatialReference* to, std::vector<WKSPoint>& corners) {
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
     ComPtr<IEnvelope> horizon;
-    WKSEnvelope shown;
+    WKSEnvelope horizonBox;
     if (!projector) return E_FAIL;
     RETURN_IF_FAILED(GetHorizon(to, &horizon));
-    RETURN_IF_FAILED(horizon->QueryWKSEnvelope(&shown));
+    RETURN_IF_FAILED(horizon->QueryWKSEnvelope(&horizonBox));
     for (int32_t j = 0; j <= squares; ++j)
         for (int32_t i = 0; i <= squares; ++i)
             corners.push_back({std::lerp(box.xmin, box.xmax, double(i) / squares), std::lerp(box.ymin, box.ymax, double(j) / squares)});
     RETURN_IF_FAILED(projector->Project(int32_t(corners.size()), corners.data(), from, to, nullptr, norvTransformForward, nullptr, 4,
                                         VARIANT_FALSE));
     for (WKSPoint& corner : corners)
-        corner = {std::clamp(corner.x, shown.xmin, shown.xmax), std::clamp(corner.y, shown.ymin, shown.ymax)};
+        corner = {std::clamp(corner.x, horizonBox.xmin, horizonBox.xmax), std::clamp(corner.y, horizonBox.ymin, horizonBox.ymax)};
     return S_OK;
 }
 
@@ -107,20 +107,20 @@ HRESULT scaleBySquares(IEnvelope* area, ISpatialReference* from, ISpatialReferen
     std::vector<WKSPoint> corners;
     RETURN_IF_FAILED(area->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(projectCorners(box, from, to, corners));
-    struct { double area = 0; int32_t count = 0; } whole, torn;
+    struct { double area = 0; int32_t count = 0; } intact, torn;
     for (size_t i = 0; i + squares + 2 < corners.size(); ++i) {
         if (i % (squares + 1) == squares) continue;  // the last corner of a row
         const WKSPoint *lower = &corners[i], *upper = lower + squares + 1;
         const double twice = (upper[1].x - lower[0].x) * (upper[0].y - lower[1].y) - (upper[0].x - lower[1].x) * (upper[1].y - lower[0].y);
         if (!std::isfinite(twice) || twice == 0) continue;
-        auto& way = twice > 0 ? whole : torn;
-        way.area += std::fabs(twice) / 2;
-        ++way.count;
+        auto& sums = twice > 0 ? intact : torn;
+        sums.area += std::fabs(twice) / 2;
+        ++sums.count;
     }
-    if (torn.count > whole.count) std::swap(whole, torn);  // the target's coordinates increase southwards or westwards
-    const double original = areaOf(area) * (1 - double(torn.count) / (squares * squares));
-    if (!(whole.area > 0) || !(original > 0)) return E_FAIL;
-    cellX = cellY = std::sqrt(whole.area / original) * cellX;
+    if (torn.count > intact.count) std::swap(intact, torn);  // the target's coordinates increase southwards or westwards
+    const double sourceArea = areaOf(area) * (1 - double(torn.count) / (squares * squares));
+    if (!(intact.area > 0) || !(sourceArea > 0)) return E_FAIL;
+    cellX = cellY = std::sqrt(intact.area / sourceArea) * cellX;
     return S_OK;
 }
 

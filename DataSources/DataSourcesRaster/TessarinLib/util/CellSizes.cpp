@@ -8,27 +8,27 @@ inline namespace tessarin {
 HRESULT SetRasterCellsizeAndDimensions(IRaster* raster, double cellSize, int32_t rows, int32_t columns, IEnvelope** extent) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_INVALIDARG;
-    ComPtr<IEnvelope> current, fitted;
-    RETURN_IF_FAILED(properties->get_Extent(&current));
-    RETURN_IF_FAILED(CloneAs<IEnvelope>(current.get(), &fitted));
+    ComPtr<IEnvelope> oldExtent, newExtent;
+    RETURN_IF_FAILED(properties->get_Extent(&oldExtent));
+    RETURN_IF_FAILED(CloneAs<IEnvelope>(oldExtent.get(), &newExtent));
     double xmin, ymin, xmax, ymax;
-    fitted->QueryCoords(&xmin, &ymin, &xmax, &ymax);
-    fitted->PutCoords(xmin, ymin, xmin + columns * cellSize, ymin + rows * cellSize);
+    newExtent->QueryCoords(&xmin, &ymin, &xmax, &ymax);
+    newExtent->PutCoords(xmin, ymin, xmin + columns * cellSize, ymin + rows * cellSize);
     properties->put_Width(columns);
     properties->put_Height(rows);
-    properties->put_Extent(fitted.get());
-    return extent ? CloneAs<IEnvelope>(fitted.get(), extent) : S_OK;
+    properties->put_Extent(newExtent.get());
+    return extent ? CloneAs<IEnvelope>(newExtent.get(), extent) : S_OK;
 }
 
 HRESULT AdjustRasterDimensionsAndExtent(IRaster* raster, double cellSize, int32_t* rows, int32_t* columns, IEnvelope** extent) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties || !(cellSize > 0)) return E_INVALIDARG;
     if (!rows || !columns) return E_POINTER;
-    ComPtr<IEnvelope> current;
-    RETURN_IF_FAILED(properties->get_Extent(&current));
+    ComPtr<IEnvelope> rasterExtent;
+    RETURN_IF_FAILED(properties->get_Extent(&rasterExtent));
     double width = 0, height = 0;
-    current->get_Width(&width);
-    current->get_Height(&height);
+    rasterExtent->get_Width(&width);
+    rasterExtent->get_Height(&height);
     *rows = saturated<int32_t>(height / cellSize + 0.5);
     *columns = saturated<int32_t>(width / cellSize + 0.5);
     return SetRasterCellsizeAndDimensions(raster, cellSize, *rows, *columns, extent);
@@ -45,18 +45,18 @@ HRESULT RoundCellSize(IPnt* cellSize) {
 }
 
 HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
-    const auto own = query<IRasterProps>(band), shown = query<IRasterProps>(raster);
+    const auto bandProperties = query<IRasterProps>(band), rasterProperties = query<IRasterProps>(raster);
     int32_t width = 0, height = 0;
     ComPtr<IEnvelope> extent;
-    if (!own || !shown) return E_INVALIDARG;
-    RETURN_IF_FAILED(own->get_Width(&width));
-    RETURN_IF_FAILED(own->get_Height(&height));
-    RETURN_IF_FAILED(own->get_Extent(&extent));
-    RETURN_IF_FAILED(shown->put_Width(width));
-    RETURN_IF_FAILED(shown->put_Height(height));
-    RETURN_IF_FAILED(shown->put_Extent(extent.get()));
-    const auto placed = query<IRasterPrivate>(raster);
-    return placed ? placed->RemoveGeodataXform() : S_OK;
+    if (!bandProperties || !rasterProperties) return E_INVALIDARG;
+    RETURN_IF_FAILED(bandProperties->get_Width(&width));
+    RETURN_IF_FAILED(bandProperties->get_Height(&height));
+    RETURN_IF_FAILED(bandProperties->get_Extent(&extent));
+    RETURN_IF_FAILED(rasterProperties->put_Width(width));
+    RETURN_IF_FAILED(rasterProperties->put_Height(height));
+    RETURN_IF_FAILED(rasterProperties->put_Extent(extent.get()));
+    const auto rasterPrivate = query<IRasterPrivate>(raster);
+    return rasterPrivate ? rasterPrivate->RemoveGeodataXform() : S_OK;
 }
 
 namespace {
@@ -108,15 +108,15 @@ double smallestStep(const double* v, int32_t n) {
 }
 
 struct Steps {
-    double noData, least = DBL_MAX, most = -DBL_MAX;
+    double noData, minimum = DBL_MAX, maximum = -DBL_MAX;
     void add(double a, double b, bool bothKinds) {  // bothKinds: ignores pairs with noData or -9999, otherwise only those with both
         const bool notGiven = a != noData && b != noData, notUsual = a != -9999.0 && b != -9999.0;
         const double d = std::abs(a - b);
         if (!(bothKinds ? notGiven && notUsual : notGiven || notUsual) || !(d > 0)) return;
-        least = std::min(least, d);
-        most = std::max(most, d);
+        minimum = std::min(minimum, d);
+        maximum = std::max(maximum, d);
     }
-    double middle() const { return most < 0 ? 0.0 : (most + least) * 0.5; }
+    double middle() const { return maximum < 0 ? 0.0 : (maximum + minimum) * 0.5; }
 };
 
 }

@@ -73,11 +73,11 @@ HRESULT ConstructMosaicDatasetName(const wchar_t* path, IName** name) {
 HRESULT OpenMosaicDataset(const wchar_t* path, IMosaicDataset** mosaic) {
     if (!mosaic) return E_POINTER;
     ComPtr<IName> name;
-    ComPtr<IUnknown> opened;
+    ComPtr<IUnknown> object;
     RETURN_IF_FAILED(ConstructMosaicDatasetName(path, &name));
     if (!name) return E_FAIL;
-    RETURN_IF_FAILED(name->Open(&opened));
-    const auto found = query<IMosaicDataset>(opened);
+    RETURN_IF_FAILED(name->Open(&object));
+    const auto found = query<IMosaicDataset>(object);
     return found ? found.copyTo(mosaic) : E_FAIL;
 }
 
@@ -92,14 +92,14 @@ bool IsSameWorkspaceType(IWorkspace* workspace, IUID* factoryClass) {
 HRESULT UserIsOwner(IDataset* dataset) {
     norvDatasetType type = norvDatasetTypeUnknown;
     if (!dataset || FAILED(dataset->get_Type(&type)) || type == norvDatasetTypeUnknown) return S_FALSE;
-    ComPtr<IDataset> owned = dataset;
+    ComPtr<IDataset> ownedDataset = dataset;
     if (type == norvDatasetTypeMosaic) {
         ComPtr<IUnknown> catalog;
         if (const auto mosaic = query<IMosaicDataset>(dataset)) mosaic->get_Catalog(&catalog);
-        owned = query<IDataset>(catalog);
+        ownedDataset = query<IDataset>(catalog);
     }
     ComPtr<IName> name;
-    if (!owned || FAILED(owned->get_FullName(&name)) || !name) return S_FALSE;
+    if (!ownedDataset || FAILED(ownedDataset->get_FullName(&name)) || !name) return S_FALSE;
     const bool isOwner = FdaCoreUtil::UserIsOwner(query<IDatasetName>(name).get());
     SetErrorInfo(0, nullptr);
     return isOwner ? S_OK : S_FALSE;
@@ -139,11 +139,11 @@ HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder
         return E_INVALIDARG;  // must be the name of a file in the folder
     FileSystemPath path(AppendFile(folder, name));
     path.SetExtension(L"wvfx");
-    const String beside = GenerateFileName(folder, L"new_", L".tmp");
-    HRESULT saved = saveProduct(product, beside);
-    if (SUCCEEDED(saved) && !RenameOver(ExactHostPath(beside), ExactHostPath(path))) saved = STG_E_ACCESSDENIED;
-    if (FAILED(saved)) DeleteFileW(beside);
-    return FAILED(saved) ? saved : S_OK;
+    const String tempPath = GenerateFileName(folder, L"new_", L".tmp");
+    HRESULT status = saveProduct(product, tempPath);
+    if (SUCCEEDED(status) && !RenameOver(ExactHostPath(tempPath), ExactHostPath(path))) status = STG_E_ACCESSDENIED;
+    if (FAILED(status)) DeleteFileW(tempPath);
+    return FAILED(status) ? status : S_OK;
 }
 
 }

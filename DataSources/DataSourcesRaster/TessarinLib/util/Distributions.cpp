@@ -16,8 +16,8 @@ using Policy = math::policies::policy<math::policies::domain_error<math::policie
                                       math::policies::evaluation_error<math::policies::ignore_error>,
                                       math::policies::promote_double<false>>;  // long doubles take ten times as long
 
-double tail(double upper, bool isPositive, int wanted) {
-    return wanted == 0 ? (isPositive ? 1 - upper : upper) : wanted == 2 ? 2 * upper : upper;
+double tailProbability(double upper, bool isPositive, int tail) {
+    return tail == 0 ? (isPositive ? 1 - upper : upper) : tail == 2 ? 2 * upper : upper;
 }
 
 template <class Row>
@@ -35,7 +35,7 @@ HRESULT regress(const std::vector<double>& x, const std::vector<double>& y, int 
 
 namespace RasterUtil {
 
-double zProb(double z, int wanted) {  // AS 66, Applied Statistics
+double zProb(double z, int tail) {  // AS 66, Applied Statistics
     const double u = std::abs(z), y = u * u / 2;
     double q = 0;
     if (u > 7) q = 0;
@@ -53,11 +53,11 @@ double zProb(double z, int wanted) {  // AS 66, Applied Statistics
                               / (u - 0.151679116635
                                  + 5.29330324926
                                        / (u + 4.8385912808 - 15.1508972451 / (u + 0.742380924027 + 30.789933034 / (u + 3.99019417011))))));
-    return tail(q, z >= 0, wanted);
+    return tailProbability(q, z >= 0, tail);
 }
 
-double tProb(double t, int freedom, int wanted) {
-    return tail(cdf(math::students_t_distribution<double, Policy>(freedom), -std::abs(t)), t > 0, wanted);
+double tProb(double t, int freedom, int tail) {
+    return tailProbability(cdf(math::students_t_distribution<double, Policy>(freedom), -std::abs(t)), t > 0, tail);
 }
 
 double Gamma(double x) {  // Spouge's approximation
@@ -86,9 +86,9 @@ double chisqrValue(double p, int freedom) {
     if (p >= 1) return 0;
     if (std::isnan(p)) return p;
     double low = 0, high = largest, x = std::min(freedom / std::sqrt(p), largest);
-    for (bool narrow = false; !narrow;) {
+    for (bool isNarrow = false; !isNarrow;) {
         (p > chisqrProb(freedom, x) ? high : low) = x;
-        narrow = high - low <= 1e-6;
+        isNarrow = high - low <= 1e-6;
         x = (low + high) / 2;
     }
     return x;

@@ -15,12 +15,12 @@ HRESULT findRaster(IUnknown* heights, ComPtr<IRaster>& raster) {
         sensor->get_DEM(&raster);
         return raster ? S_OK : E_INVALIDARG;
     }
-    ComPtr<IUnknown> opened = heights;
+    ComPtr<IUnknown> object = heights;
     if (const auto name = query<IName>(heights); name && !query<IRasterDataset2>(heights)) {
-        opened.reset();
-        name->Open(&opened);
+        object.reset();
+        name->Open(&object);
     }
-    const auto dataset = query<IRasterDataset2>(opened);
+    const auto dataset = query<IRasterDataset2>(object);
     if (!dataset) return E_INVALIDARG;
     RETURN_IF_FAILED(dataset->CreateFullRaster(&raster));
     return raster ? S_OK : E_INVALIDARG;
@@ -33,8 +33,8 @@ HRESULT statisticsOf(IRaster* raster, double* average, double* minimum, double* 
     const auto result = createObject<IStatsHistogram>(CLSID_StatsHistogram);
     if (!calculator || !result) return E_FAIL;
     RETURN_IF_FAILED(calculator->Compute(raster, 0, result.get()));
-    VARIANT_BOOL has = VARIANT_FALSE;
-    if (FAILED(result->get_HasStatistics(&has)) || !has) return S_FALSE;
+    VARIANT_BOOL hasStatistics = VARIANT_FALSE;
+    if (FAILED(result->get_HasStatistics(&hasStatistics)) || !hasStatistics) return S_FALSE;
     result->get_Mean(average);
     if (minimum) result->get_Minimum(minimum);
     if (maximum) result->get_Maximum(maximum);
@@ -49,14 +49,14 @@ double fullTurnOf(ISpatialReference* reference) {  // the range of longitudes of
 
 // Positions of an area on a grid, whose longitudes may start at another value. There are several if the area crosses the edge of the grid,
 // or of a map of the world.
-std::vector<WKSEnvelope> placesOn(const WKSEnvelope& grid, IEnvelope* area, const WKSEnvelope& box, ISpatialReference* reference) {
-    std::vector<WKSEnvelope> places;
-    if (const double turn = fullTurnOf(reference)) {
+std::vector<WKSEnvelope> positionsOn(const WKSEnvelope& grid, IEnvelope* area, const WKSEnvelope& box, ISpatialReference* reference) {
+    std::vector<WKSEnvelope> positions;
+    if (const double fullTurn = fullTurnOf(reference)) {
         if (box.xmin >= grid.xmin && box.xmax <= grid.xmax) return {box};
-        for (const double shift : {0.0, -turn, turn, -2 * turn, 2 * turn})
+        for (const double shift : {0.0, -fullTurn, fullTurn, -2 * fullTurn, 2 * fullTurn})
             if (std::min(box.xmax + shift, grid.xmax) > std::max(box.xmin + shift, grid.xmin))
-                places.push_back({box.xmin + shift, box.ymin, box.xmax + shift, box.ymax});
-        return places;
+                positions.push_back({box.xmin + shift, box.ymin, box.xmax + shift, box.ymax});
+        return positions;
     }
     WKSEnvelope world;
     const auto map = query<IProjectedHorizon>(reference);
@@ -67,24 +67,24 @@ std::vector<WKSEnvelope> placesOn(const WKSEnvelope& grid, IEnvelope* area, cons
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IGeometry> part;
         ComPtr<IEnvelope> extent;
-        WKSEnvelope place;
+        WKSEnvelope position;
         parts->get_Geometry(i, &part);
-        if (!part || FAILED(part->get_Envelope(&extent)) || FAILED(extent->QueryWKSEnvelope(&place))) continue;
-        if (std::min(place.xmax, grid.xmax) > std::max(place.xmin, grid.xmin)) places.push_back(place);
+        if (!part || FAILED(part->get_Envelope(&extent)) || FAILED(extent->QueryWKSEnvelope(&position))) continue;
+        if (std::min(position.xmax, grid.xmax) > std::max(position.xmin, grid.xmin)) positions.push_back(position);
     }
-    return places;
+    return positions;
 }
 
-HRESULT averageOver(const std::vector<WKSEnvelope>& places, const WKSEnvelope& grid, IRaster* raster, ISpatialReference* reference,
+HRESULT averageOver(const std::vector<WKSEnvelope>& positions, const WKSEnvelope& grid, IRaster* raster, ISpatialReference* reference,
                     double* average, double* minimum, double* maximum) {
     double sum = 0, width = 0, lowest = INFINITY, highest = -INFINITY;
-    for (const WKSEnvelope& place : places) {
-        const double left = std::max(place.xmin, grid.xmin), right = std::min(place.xmax, grid.xmax);
+    for (const WKSEnvelope& position : positions) {
+        const double left = std::max(position.xmin, grid.xmin), right = std::min(position.xmax, grid.xmax);
         double mean = 0, low = undefined, high = undefined;
-        const auto part = makeEnvelope(left, place.ymin, right, place.ymax, reference);
-        const HRESULT computed = ComputeAverageZ(raster, query<IGeometry>(part).get(), &mean, &low, &high);
-        RETURN_IF_FAILED(computed);
-        if (computed != S_OK || IsUndefinedElevation(mean)) continue;
+        const auto part = makeEnvelope(left, position.ymin, right, position.ymax, reference);
+        const HRESULT status = ComputeAverageZ(raster, query<IGeometry>(part).get(), &mean, &low, &high);
+        RETURN_IF_FAILED(status);
+        if (status != S_OK || IsUndefinedElevation(mean)) continue;
         sum += mean * (right - left);
         width += right - left;
         lowest = std::min(lowest, IsUndefinedElevation(low) ? mean : low);
@@ -107,11 +107,11 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
     const auto grid = query<IRasterProps>(raster);
     if (!grid || !point) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
-    ComPtr<IPoint> place;
+    ComPtr<IPoint> gridPoint;
     RETURN_IF_FAILED(grid->get_SpatialReference(&reference));
-    if (FAILED(CloneAs(point, &place)) || !place || place->Project(reference.get()) != S_OK) return E_INVALIDARG;
+    if (FAILED(CloneAs(point, &gridPoint)) || !gridPoint || gridPoint->Project(reference.get()) != S_OK) return E_INVALIDARG;
 
-    const RasterPropertyHelper saved(grid.get(), saveRasterPixelType);
+    const RasterPropertyHelper savedType(grid.get(), saveRasterPixelType);
     RETURN_IF_FAILED(grid->put_PixelType(rstPixelF32));
     int32_t width = 0, height = 0;
     ComPtr<IEnvelope> extent;
@@ -121,14 +121,14 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
     RETURN_IF_FAILED(grid->get_Height(&height));
     RETURN_IF_FAILED(grid->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
-    RETURN_IF_FAILED(place->QueryCoords(&x, &y));
-    const double turn = fullTurnOf(reference.get());
-    if (turn && !(x >= box.xmin && x < box.xmax)) {
-        const double moved = x - std::floor((x - box.xmin) / turn) * turn;
-        if (moved <= box.xmax) x = moved;
+    RETURN_IF_FAILED(gridPoint->QueryCoords(&x, &y));
+    const double fullTurn = fullTurnOf(reference.get());
+    if (fullTurn && !(x >= box.xmin && x < box.xmax)) {
+        const double shiftedX = x - std::floor((x - box.xmin) / fullTurn) * fullTurn;
+        if (shiftedX <= box.xmax) x = shiftedX;
     }
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / width), row = (box.ymax - y) / ((box.ymax - box.ymin) / height);
-    if (turn && box.xmax - box.xmin > turn * 0.999999) column = std::max(column, 0.5);  // a grid round the world has no edge
+    if (fullTurn && box.xmax - box.xmin > fullTurn * 0.999999) column = std::max(column, 0.5);  // a grid round the world has no edge
     if (clamp) {  // onto the centres of the outer cells
         column = std::min(std::max(column, 0.5), width - 0.5);
         row = std::min(std::max(row, 0.5), height - 0.5);
@@ -167,22 +167,22 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
     if (!grid) return E_INVALIDARG;
 
     ComPtr<ISpatialReference> reference;
-    ComPtr<IGeometry> place;
+    ComPtr<IGeometry> gridArea;
     RETURN_IF_FAILED(grid->get_SpatialReference(&reference));
-    RETURN_IF_FAILED(CloneAs(area, &place));
-    RETURN_IF_FAILED(place->Project(reference.get()));
-    ComPtr<IEnvelope> extent = query<IEnvelope>(place);
-    ComPtr<IPoint> sample = query<IPoint>(place);
+    RETURN_IF_FAILED(CloneAs(area, &gridArea));
+    RETURN_IF_FAILED(gridArea->Project(reference.get()));
+    ComPtr<IEnvelope> extent = query<IEnvelope>(gridArea);
+    ComPtr<IPoint> sample = query<IPoint>(gridArea);
     WKSEnvelope box{0, 0, 0, 0};
     if (extent) RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     if (extent) {
-        ComPtr<IEnvelope> whole;
-        WKSEnvelope shown;
-        RETURN_IF_FAILED(grid->get_Extent(&whole));
-        RETURN_IF_FAILED(whole->QueryWKSEnvelope(&shown));
-        const std::vector<WKSEnvelope> places = placesOn(shown, query<IEnvelope>(area).get(), box, reference.get());
-        if (places.size() > 1) return averageOver(places, shown, raster.get(), reference.get(), average, minimum, maximum);
-        if (!places.empty()) box = places[0];
+        ComPtr<IEnvelope> gridExtent;
+        WKSEnvelope gridBox;
+        RETURN_IF_FAILED(grid->get_Extent(&gridExtent));
+        RETURN_IF_FAILED(gridExtent->QueryWKSEnvelope(&gridBox));
+        const std::vector<WKSEnvelope> positions = positionsOn(gridBox, query<IEnvelope>(area).get(), box, reference.get());
+        if (positions.size() > 1) return averageOver(positions, gridBox, raster.get(), reference.get(), average, minimum, maximum);
+        if (!positions.empty()) box = positions[0];
         RETURN_IF_FAILED(extent->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
     }
     ComPtr<IPnt> cell;
@@ -216,20 +216,20 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
         rows = std::max(std::trunc(rows / shrink), 1.0);
     }
 
-    const RasterPropertyHelper saved(grid.get(), saveRasterAll);
+    const RasterPropertyHelper savedProperties(grid.get(), saveRasterAll);
     for (int attempt = 0; attempt < 12; ++attempt) {
         RETURN_IF_FAILED(grid->put_Width(saturated<int32_t>(std::max(columns, 1.0))));
         RETURN_IF_FAILED(grid->put_Height(saturated<int32_t>(std::max(rows, 1.0))));
         RETURN_IF_FAILED(grid->put_Extent(extent.get()));
         if (attempt > 0 && sample) {
-            double found = undefined;
-            RETURN_IF_FAILED(GetZ(raster.get(), sample.get(), true, &found));
-            if (!IsUndefinedElevation(found)) {
-                *average = found;
+            double height = undefined;
+            RETURN_IF_FAILED(GetZ(raster.get(), sample.get(), true, &height));
+            if (!IsUndefinedElevation(height)) {
+                *average = height;
                 return returnAverage();
             }
         }
-        if (const HRESULT computed = statisticsOf(raster.get(), average, minimum, maximum); computed != S_FALSE) return computed;
+        if (const HRESULT status = statisticsOf(raster.get(), average, minimum, maximum); status != S_FALSE) return status;
         RETURN_IF_FAILED(extent->Expand(2, 2, VARIANT_TRUE));
     }
     return S_FALSE;

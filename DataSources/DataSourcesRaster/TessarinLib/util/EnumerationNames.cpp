@@ -56,22 +56,22 @@ constexpr Name<rstMosaicOperatorType>
                       {rstMosaicSum, L"MT_SUM"},       {rstMosaicSum, L"SUM"},
                       {rstMosaicCustom, L"MT_CUSTOM"}, {rstMosaicCustom, L"CUSTOM"}};
 
-template <class Code, size_t count> const wchar_t* textOf(const Name<Code> (&names)[count], Code code, const wchar_t* otherwise) {
+template <class Code, size_t count> const wchar_t* textOf(const Name<Code> (&names)[count], Code code, const wchar_t* fallback) {
     for (const auto& name : names)
         if (name.code == code) return name.text;
-    return otherwise;
+    return fallback;
 }
 
-template <class Code, size_t count> Code codeOf(const Name<Code> (&names)[count], const wchar_t* text, Code otherwise) {
+template <class Code, size_t count> Code codeOf(const Name<Code> (&names)[count], const wchar_t* text, Code fallback) {
     for (const auto& name : names)
         if (text && CompareNoCase(text, name.text) == 0) return name.code;
-    return otherwise;
+    return fallback;
 }
 
-template <size_t count> int32_t indexOf(const wchar_t* const (&names)[count], const wchar_t* text, int32_t otherwise) {
+template <size_t count> int32_t indexOf(const wchar_t* const (&names)[count], const wchar_t* text, int32_t fallback) {
     for (size_t i = 0; i < count; ++i)
         if (text && CompareText(text, names[i]) == 0) return int32_t(i);
-    return otherwise;
+    return fallback;
 }
 
 constexpr bool isCapital(wchar_t c) { return c >= L'A' && c <= L'Z'; }

@@ -97,10 +97,10 @@ HRESULT SaveErrorInfoAsBlob(HRESULT hr, VARIANT* blob) {
     properties->SetProperty(sourcesName, Variant(entries.sources));
     properties->SetProperty(messagesName, Variant(entries.messages));
     properties->SetProperty(identifiersName, Variant(entries.identifiers));
-    ComPtr<IUnknown> converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(properties.get(), 0, &converted));
+    ComPtr<IUnknown> storedProperties;
+    RETURN_IF_FAILED(ConvertFunctionArgument(properties.get(), 0, &storedProperties));
     RETURN_IF_FAILED(stream->putref_Stream(bytes.get()));
-    RETURN_IF_FAILED(SaveObject(converted.get(), stream.get(), 1));
+    RETURN_IF_FAILED(SaveObject(storedProperties.get(), stream.get(), 1));
     RETURN_IF_FAILED(query<IBlobBytes>(bytes)->Export(blob));
     SetErrorInfo(0, info.get());
     return S_OK;

@@ -54,27 +54,27 @@ HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, I
     if (const auto edges = query<ISegmentCollection>(geometry)) edges->get_SegmentCount(&segments);
     if (segments < 50)  // a shape with many edges follows its true course by itself
         if (const auto projector = createObject<IShapePreservingProjector>(CLSID_ShapePreservingProjector)) {
-            ComPtr<IGeometry> projected;
-            if (projector->Define(referenceOf(geometry).get(), target) == S_OK && projector->Project(geometry, nullptr, &projected) == S_OK)
-                return projected.copyTo(result);
+            ComPtr<IGeometry> shape;
+            if (projector->Define(referenceOf(geometry).get(), target) == S_OK && projector->Project(geometry, nullptr, &shape) == S_OK)
+                return shape.copyTo(result);
         }
     ComPtr<IGeometry> copy;
     RETURN_IF_FAILED(CloneAs(geometry, &copy));
-    const HRESULT projected = copy->Project(target);
+    const HRESULT status = copy->Project(target);
     *result = copy.detach();
-    return projected;
+    return status;
 }
 
 HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon) {
     RETURN_IF_FAILED(answer(nullptr, horizon));
     if (!reference) return E_INVALIDARG;
-    WKSEnvelope usable, domain;
+    WKSEnvelope usableArea, domain;
     reference->QueryXYDomain(&domain.xmin, &domain.xmax, &domain.ymin, &domain.ymax);
-    if (const auto geographic = query<IGeographicHorizon>(reference)) geographic->QueryHorizon(&usable);
-    else if (const auto projected = query<IProjectedHorizon>(reference)) projected->QueryHorizon(&usable);
-    else usable = domain;
-    if (!domain.IsEmpty()) usable.Intersect(domain);
-    *horizon = makeEnvelope(usable.xmin, usable.ymin, usable.xmax, usable.ymax, reference).detach();
+    if (const auto geographic = query<IGeographicHorizon>(reference)) geographic->QueryHorizon(&usableArea);
+    else if (const auto projected = query<IProjectedHorizon>(reference)) projected->QueryHorizon(&usableArea);
+    else usableArea = domain;
+    if (!domain.IsEmpty()) usableArea.Intersect(domain);
+    *horizon = makeEnvelope(usableArea.xmin, usableArea.ymin, usableArea.xmax, usableArea.ymax, reference).detach();
     return *horizon ? S_OK : E_FAIL;
 }
 
@@ -122,21 +122,21 @@ HRESULT Transform(double x0, double y0, double cellWidth, double cellHeight, nor
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IGeometry> part;
         RETURN_IF_FAILED(parts->get_Geometry(i, &part));
-        if (const HRESULT moved = grid.move(part.get(), areRings); moved != S_OK) return moved;
+        if (const HRESULT status = grid.move(part.get(), areRings); status != S_OK) return status;
     }
     return S_OK;
 }
 
 bool CrossesAntimeridian(IEnvelope* first, IEnvelope* second, IGeodataXform* xform) {
     const auto area = query<IArea>(first);
-    const auto whole = query<IRelationalTest>(second);
+    const auto mapExtent = query<IRelationalTest>(second);
     ComPtr<IPoint> centre;
-    if (!area || !whole || !xform || FAILED(area->get_Centroid(&centre)) || !centre) return false;
-    WKSPoint place{};
-    if (FAILED(centre->QueryCoords(&place.x, &place.y)) || FAILED(xform->Transform(norvTransformForward, 1, &place))) return false;
-    const auto onMap = makePoint(place.x, place.y);
+    if (!area || !mapExtent || !xform || FAILED(area->get_Centroid(&centre)) || !centre) return false;
+    WKSPoint position{};
+    if (FAILED(centre->QueryCoords(&position.x, &position.y)) || FAILED(xform->Transform(norvTransformForward, 1, &position))) return false;
+    const auto mapPoint = makePoint(position.x, position.y);
     VARIANT_BOOL isInside = VARIANT_FALSE;
-    return onMap && SUCCEEDED(whole->Contains(onMap.get(), &isInside)) && !isInside;
+    return mapPoint && SUCCEEDED(mapExtent->Contains(mapPoint.get(), &isInside)) && !isInside;
 }
 
 bool Covered(IGeoDataset* first, IGeoDataset* second, double fraction) {
@@ -177,14 +177,14 @@ HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform) {
     if (const auto source = query<IRawBlocks>(dataset)) source->get_RasterInfo(&info);
     if (!info) return E_INVALIDARG;
     ComPtr<IEnvelope> extent;
-    WKSEnvelope map;
+    WKSEnvelope box;
     int32_t columns = 0, rows = 0;
     RETURN_IF_FAILED(info->get_Extent(&extent));
     if (!extent) return E_INVALIDARG;
-    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&map));
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(info->get_Columns(&columns));
     RETURN_IF_FAILED(info->get_Rows(&rows));
-    const WKSPoint mapCorners[]{{map.xmin, map.ymax}, {map.xmax, map.ymax}, {map.xmax, map.ymin}, {map.xmin, map.ymin}};
+    const WKSPoint mapCorners[]{{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}};
     const WKSPoint pixelCorners[]{{-0.5, -0.5}, {columns - 0.5, -0.5}, {columns - 0.5, rows - 0.5}, {-0.5, rows - 0.5}};
     const auto source = createObject<IPointCollection>(CLSID_Multipoint), target = createObject<IPointCollection>(CLSID_Multipoint);
     const auto polynomial = createObject<IPolynomialXform>(CLSID_PolynomialXform);
@@ -198,40 +198,40 @@ HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform) {
 }
 
 HRESULT RemoveGeodataXform(IRaster* raster, IGeodataXform** removed) {
-    const auto warped = query<IRaster2>(raster);
-    if (!warped) return E_INVALIDARG;
-    ComPtr<IGeodataXform> old;
-    RETURN_IF_FAILED(warped->get_GeodataXform(&old));
-    if (!old || query<IIdentityXform>(old)) return S_OK;
-    if (const auto own = query<IRasterPrivate>(raster)) {
-        RETURN_IF_FAILED(own->RemoveGeodataXform());
-        return removed ? old.copyTo(removed) : S_OK;
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2) return E_INVALIDARG;
+    ComPtr<IGeodataXform> oldXform;
+    RETURN_IF_FAILED(raster2->get_GeodataXform(&oldXform));
+    if (!oldXform || query<IIdentityXform>(oldXform)) return S_OK;
+    if (const auto rasterPrivate = query<IRasterPrivate>(raster)) {
+        RETURN_IF_FAILED(rasterPrivate->RemoveGeodataXform());
+        return removed ? oldXform.copyTo(removed) : S_OK;
     }
     ComPtr<IRasterDataset> dataset;
-    warped->get_RasterDataset(&dataset);
-    auto native = query<IGeoDataset2>(dataset);
-    if (!native) {
+    raster2->get_RasterDataset(&dataset);
+    auto geoDataset = query<IGeoDataset2>(dataset);
+    if (!geoDataset) {
         ComPtr<IRasterBand> band;
         if (const auto bands = query<IRasterBandCollection>(raster)) bands->Item(0, &band);
         if (!band) return E_INVALIDARG;
-        ComPtr<IRasterDataset> ofBand;
-        band->get_RasterDataset(&ofBand);
-        native = query<IGeoDataset2>(ofBand);
+        ComPtr<IRasterDataset> bandDataset;
+        band->get_RasterDataset(&bandDataset);
+        geoDataset = query<IGeoDataset2>(bandDataset);
     }
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> extent;
-    if (native) {
-        native->get_NativeSpatialReference(&reference);
-        native->get_NativeExtent(&extent);
+    if (geoDataset) {
+        geoDataset->get_NativeSpatialReference(&reference);
+        geoDataset->get_NativeExtent(&extent);
     }
     if (!reference || !extent) return E_FAIL;
     const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
     const auto properties = query<IRasterProps>(raster);
     if (!identity || !properties) return E_FAIL;
     RETURN_IF_FAILED(identity->putref_SpatialReference(reference.get()));
-    RETURN_IF_FAILED(warped->put_GeodataXform(identity.get()));
+    RETURN_IF_FAILED(raster2->put_GeodataXform(identity.get()));
     RETURN_IF_FAILED(properties->put_Extent(extent.get()));
-    return removed ? old.copyTo(removed) : S_OK;
+    return removed ? oldXform.copyTo(removed) : S_OK;
 }
 
 HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet** properties) {

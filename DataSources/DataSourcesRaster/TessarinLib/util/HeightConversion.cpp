@@ -12,14 +12,14 @@ struct Rescaling {  // (value + shift) * factor; for integers rounded, halves aw
     double shift = 0, factor = 1;
     bool changesNothing = true;
 
-    Rescaling(IVerticalCoordinateSystem* vertical, const double* wanted) {
+    Rescaling(IVerticalCoordinateSystem* vertical, const double* unitFactor) {
         ComPtr<ILinearUnit> unit;
         int32_t direction = 1;
         vertical->get_CoordinateUnit(&unit);
         vertical->get_Direction(&direction);
         vertical->get_VerticalShift(&shift);
         if (unit) unit->get_MetersPerUnit(&factor);
-        if (wanted && *wanted != 0) factor = *wanted;
+        if (unitFactor && *unitFactor != 0) factor = *unitFactor;
         else if (!unit) return;  // the unit is unknown
         changesNothing = factor == 1 && shift == 0 && direction == 1;
         if (direction == -1) factor = -factor;

@@ -137,25 +137,25 @@ bool IsCloningMD() {
 HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDataset** result) {
     if (!dataset || !clip) return E_INVALIDARG;
     if (!result) return E_POINTER;
-    const auto geographic = query<IGeoDataset>(dataset);
-    if (!geographic) return E_INVALIDARG;
+    const auto geoDataset = query<IGeoDataset>(dataset);
+    if (!geoDataset) return E_INVALIDARG;
     ComPtr<IEnvelope> box, extent;
-    ComPtr<ISpatialReference> reference, own;
+    ComPtr<ISpatialReference> reference, clipReference;
     RETURN_IF_FAILED(clip->get_Envelope(&box));  // a new object, which may be changed
-    RETURN_IF_FAILED(geographic->get_Extent(&extent));
+    RETURN_IF_FAILED(geoDataset->get_Extent(&extent));
     extent->get_SpatialReference(&reference);
-    box->get_SpatialReference(&own);
-    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference.get()))
+    box->get_SpatialReference(&clipReference);
+    if (IsValidSpatialReference(clipReference.get()) && IsValidSpatialReference(reference.get()))
         RETURN_IF_FAILED(RasterUtil::Project(reference.get(), box.get()));
     if (const auto longitudes = query<IGeographicHorizon>(reference)) {  // an area across the grid's edge lies at both of its ends
-        WKSEnvelope wanted, grid, world;
-        RETURN_IF_FAILED(box->QueryWKSEnvelope(&wanted));
+        WKSEnvelope clipBox, grid, world;
+        RETURN_IF_FAILED(box->QueryWKSEnvelope(&clipBox));
         RETURN_IF_FAILED(extent->QueryWKSEnvelope(&grid));
         RETURN_IF_FAILED(longitudes->QueryHorizon(&world));
-        const double turn = world.xmax - world.xmin, slightly = turn * 1e-9;
-        if ((wanted.xmax > grid.xmax + slightly && wanted.xmax - turn > grid.xmin + slightly)
-            || (wanted.xmin < grid.xmin - slightly && wanted.xmin + turn < grid.xmax - slightly))
-            RETURN_IF_FAILED(box->PutCoords(grid.xmin, wanted.ymin, grid.xmax, wanted.ymax));
+        const double fullTurn = world.xmax - world.xmin, tolerance = fullTurn * 1e-9;
+        if ((clipBox.xmax > grid.xmax + tolerance && clipBox.xmax - fullTurn > grid.xmin + tolerance)
+            || (clipBox.xmin < grid.xmin - tolerance && clipBox.xmin + fullTurn < grid.xmax - tolerance))
+            RETURN_IF_FAILED(box->PutCoords(grid.xmin, clipBox.ymin, grid.xmax, clipBox.ymax));
     }
     RETURN_IF_FAILED(box->Intersect(extent.get()));
     VARIANT_BOOL isEmpty = VARIANT_FALSE;
@@ -186,15 +186,15 @@ HRESULT AddFilePath(IStringArray* list, const wchar_t* path, const wchar_t* pref
     if (!prefix && !suffix) return list->Add(BString(path));
     String file;
     if (RasterUtil::IsCloudStorage(path)) {  // names in stores keep their extension
-        const String whole(path);
-        const int32_t slash = whole.ReverseFind(L'/');
-        file = whole.Left(slash + 1) + String(prefix) + whole.Mid(slash + 1) + String(suffix);
+        const String fullPath(path);
+        const int32_t slash = fullPath.ReverseFind(L'/');
+        file = fullPath.Left(slash + 1) + String(prefix) + fullPath.Mid(slash + 1) + String(suffix);
         if (extension && *extension) file += L"." + String(extension);
     } else {
-        FileSystemPath local(path);
-        local.SetBaseName(String(prefix) + local.GetBaseName() + String(suffix));
-        if (extension && *extension) local.SetExtension(extension);
-        file = local.Text();
+        FileSystemPath localPath(path);
+        localPath.SetBaseName(String(prefix) + localPath.GetBaseName() + String(suffix));
+        if (extension && *extension) localPath.SetExtension(extension);
+        file = localPath.Text();
     }
     return RasterUtil::FileExistsHelper(file) ? list->Add(BString(file)) : S_FALSE;
 }

@@ -54,7 +54,7 @@ ComPtr<IRasterHistogram> histogramFrom(double minimum, double maximum, int32_t b
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
-    for (int32_t i = 0, present = std::min(bins, countOf(counts)); i < present; ++i) read(counts, i, values[size_t(i)]);
+    for (int32_t i = 0, valueCount = std::min(bins, countOf(counts)); i < valueCount; ++i) read(counts, i, values[size_t(i)]);
     const auto histogram = createObject<IRasterHistogram2>(CLSID_RasterHistogram);
     return histogram && SUCCEEDED(histogram->Define(bins, minimum, maximum, nullptr, values.data())) ? query<IRasterHistogram>(histogram)
                                                                                                      : nullptr;
@@ -82,9 +82,9 @@ HRESULT addPoints(IJSONArray* array, IJSONConverterGeometry* converter, ISpatial
         const auto json = objectAt(array, i);
         ComPtr<IGeometry> point;
         if (!json || FAILED(converter->ToGeometry(json.get(), norvGeometryPoint, 0, 0, &point)) || !point) continue;
-        ComPtr<ISpatialReference> own;
-        point->get_SpatialReference(&own);
-        if (!own || query<IUnknownSpatialReference>(own)) point->putref_SpatialReference(reference);
+        ComPtr<ISpatialReference> pointReference;
+        point->get_SpatialReference(&pointReference);
+        if (!pointReference || query<IUnknownSpatialReference>(pointReference)) point->putref_SpatialReference(reference);
         else if (RasterUtil::Project(point.get(), reference) != S_OK) return E_FAIL;  // a position that cannot be projected
         RETURN_IF_FAILED(points->AddPoint(query<IPoint>(point).get()));
     }
@@ -101,7 +101,7 @@ struct ControlPairs {
             if (const auto array = arrayAt(arguments, name); countOf(array.get()) > 0 && SUCCEEDED(result))
                 result = ReadPointsArray(array.get(), converter, reference, points);
     }
-    bool areThere() const { return has(source) && has(target); }
+    bool isComplete() const { return has(source) && has(target); }
     static bool has(const ComPtr<IPointCollection>& points) {
         int32_t count = 0;
         return points && SUCCEEDED(points->get_PointCount(&count)) && count > 0;
@@ -165,11 +165,11 @@ HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** colormap) {
     RETURN_IF_FAILED(answer(nullptr, colormap));
     const int32_t count = countOf(entries);
     std::vector<int32_t> values(size_t(std::max(count, 0))), colours(values.size());
-    bool any = false;
+    bool hasEntries = false;
     for (int32_t i = 0; i < count; ++i) {
         const auto entry = arrayAt(entries, i);
         if (!entry) continue;
-        any = true;
+        hasEntries = true;
         if (countOf(entry.get()) < 4) continue;
         int32_t parts[4]{};
         for (int32_t k = 0; k < 4; ++k) read(entry.get(), k, parts[k]);
@@ -177,7 +177,7 @@ HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** colormap) {
         colours[size_t(i)] = int32_t(0xFF000000u | uint32_t(parts[3] & 0xFF) << 16 | uint32_t(parts[2] & 0xFF) << 8
                                      | uint32_t(parts[1] & 0xFF));
     }
-    const auto result = any ? createObject<IRasterColormap>(CLSID_RasterColormap) : nullptr;
+    const auto result = hasEntries ? createObject<IRasterColormap>(CLSID_RasterColormap) : nullptr;
     if (!result) return E_FAIL;
     RETURN_IF_FAILED(result->put_Values(longArray(values)));
     RETURN_IF_FAILED(result->put_Colors(longArray(colours)));
@@ -219,24 +219,24 @@ HRESULT ToRasterStatistics(IJSONArray* statistics, IArray** objects, IRasterStat
     ComPtr<IRasterStatisticsArray> typedList;
     for (int32_t i = 0, count = countOf(statistics); i < count; ++i) {
         double values[4]{};  // minimum, maximum, mean, standard deviation
-        bool complete = false;
+        bool isComplete = false;
         if (const auto entry = arrayAt(statistics, i)) {
-            complete = countOf(entry.get()) >= 4;
-            for (int32_t k = 0; k < 4 && complete; ++k) complete = read(entry.get(), k, values[k]);
+            isComplete = countOf(entry.get()) >= 4;
+            for (int32_t k = 0; k < 4 && isComplete; ++k) isComplete = read(entry.get(), k, values[k]);
         } else if (const auto object = objectAt(statistics, i)) {
             const BSTR names[]{L"min"_bstr, L"max"_bstr, L"mean"_bstr, L"standardDeviation"_bstr};
-            complete = true;
-            for (int32_t k = 0; k < 4 && complete; ++k) complete = read(object.get(), names[k], values[k]);
+            isComplete = true;
+            for (int32_t k = 0; k < 4 && isComplete; ++k) isComplete = read(object.get(), names[k], values[k]);
         }
-        const auto made = complete ? statisticsFrom(values[0], values[1], values[2], values[3]) : nullptr;
-        if (!made) continue;
+        const auto bandStatistics = isComplete ? statisticsFrom(values[0], values[1], values[2], values[3]) : nullptr;
+        if (!bandStatistics) continue;
         if (!list) {
             list = createObject<IArray>(CLSID_ObjectArray);
             typedList = createObject<IRasterStatisticsArray>(CLSID_RasterStatisticsArray);
             if (!list || !typedList) return E_FAIL;
         }
-        RETURN_IF_FAILED(list->Add(made.get()));
-        RETURN_IF_FAILED(typedList->Add(made.get()));
+        RETURN_IF_FAILED(list->Add(bandStatistics.get()));
+        RETURN_IF_FAILED(typedList->Add(bandStatistics.get()));
     }
     if (typed) typedList.copyTo(typed);
     return list.copyTo(objects);
@@ -263,7 +263,7 @@ HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* conv
     if (reference) RETURN_IF_FAILED(result->putref_SpatialReference(reference.get()));
     const ControlPairs pairs(arguments, converter, reference.get());
     RETURN_IF_FAILED(pairs.result);
-    if (pairs.areThere()) {
+    if (pairs.isComplete()) {
         RETURN_IF_FAILED(result->DefineFromControlPoints(pairs.source.get(), pairs.target.get(), order));
     } else {
         const int32_t terms = (order + 1) * (order + 2) / 2;
@@ -285,7 +285,7 @@ HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* conv
     if (reference) RETURN_IF_FAILED(result->putref_SpatialReference(reference.get()));
     const ControlPairs pairs(arguments, converter, reference.get());
     RETURN_IF_FAILED(pairs.result);
-    if (!pairs.areThere()) return E_FAIL;
+    if (!pairs.isComplete()) return E_FAIL;
     RETURN_IF_FAILED(result->DefineFromControlPoints(pairs.source.get(), pairs.target.get()));
     return query<IGeodataXform>(result).copyTo(xform);
 }
@@ -303,10 +303,10 @@ HRESULT ReadIdentityXForm(IJSONObject* arguments, IJSONConverterGeometry* conver
 HRESULT ReadRPCXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform) {
     RETURN_IF_FAILED(begin(arguments, xform));
     const auto result = createObject<IRPCXform>(CLSID_RPCXform);
-    const auto geodata = query<IGeodataXform>(result);
-    if (!geodata) return E_FAIL;
+    const auto geodataXform = query<IGeodataXform>(result);
+    if (!geodataXform) return E_FAIL;
     if (const auto reference = referenceIn(arguments, converter, factory))
-        RETURN_IF_FAILED(geodata->putref_SpatialReference(reference.get()));
+        RETURN_IF_FAILED(geodataXform->putref_SpatialReference(reference.get()));
     if (const auto list = arrayAt(arguments, L"coeff"_bstr)) {
         const SAFEARRAYBOUND bound{90, 0};
         Variant values;
@@ -320,7 +320,7 @@ HRESULT ReadRPCXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, 
             }
         RETURN_IF_FAILED(result->put_Coefficients(values));
     }
-    return geodata.copyTo(xform);
+    return geodataXform.copyTo(xform);
 }
 
 HRESULT ToGeodataXForm(IJSONArray* transforms, IGeodataXform** xform) {
@@ -375,10 +375,10 @@ ComPtr<ILongArray> ToLongArray(IJSONArray* array) {
 }
 
 HRESULT GetLong(IJSONObject* object, const wchar_t* key, int32_t* value) {
-    int32_t found = 0;
-    if (!object || !read(object, BSTR(BString(key)), found)) return S_FALSE;
+    int32_t number = 0;
+    if (!object || !read(object, BSTR(BString(key)), number)) return S_FALSE;
     if (!value) return E_POINTER;
-    *value = found;
+    *value = number;
     return S_OK;
 }
 

@@ -41,10 +41,10 @@ HRESULT readXml(IStream* stream, IUnknown** object) {
     const auto serializer = createObject<IXMLSerializer>(CLSID_XMLSerializer);
     if (!reader || !serializer) return E_FAIL;
     RETURN_IF_FAILED(reader->put_Stream(stream));
-    ComPtr<IUnknown> read;
-    RETURN_IF_FAILED(serializer->ReadObject(reader.get(), &read));
-    if (const auto holder = query<IXMLHolder>(read)) return holder->get_Object(object);
-    return read.copyTo(object);
+    ComPtr<IUnknown> xmlObject;
+    RETURN_IF_FAILED(serializer->ReadObject(reader.get(), &xmlObject));
+    if (const auto holder = query<IXMLHolder>(xmlObject)) return holder->get_Object(object);
+    return xmlObject.copyTo(object);
 }
 
 HRESULT documentOf(IUnknown* object, const wchar_t* element, bool indented, ComPtr<IXMLStream>& document) {
@@ -53,11 +53,11 @@ HRESULT documentOf(IUnknown* object, const wchar_t* element, bool indented, ComP
     const auto serializer = createObject<IXMLSerializer>(CLSID_XMLSerializer);
     if (!document || !writer || !serializer) return E_FAIL;
     RETURN_IF_FAILED(writer->put_Stream(query<IStream>(document).get()));
-    ComPtr<IUnknown> converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(object, VARIANT_TRUE, &converted));
+    ComPtr<IUnknown> xmlObject;
+    RETURN_IF_FAILED(ConvertFunctionArgument(object, VARIANT_TRUE, &xmlObject));
     if (indented)
         if (const auto option = query<IXMLSerializerOption>(serializer)) RETURN_IF_FAILED(option->Indent());
-    return serializer->WriteObject(writer.get(), nullptr, BString(element), L""_bstr, converted.get());
+    return serializer->WriteObject(writer.get(), nullptr, BString(element), L""_bstr, xmlObject.get());
 }
 
 struct TemporaryFile {
@@ -163,14 +163,14 @@ HRESULT SerializeXform(IStream* stream, const wchar_t* element, IGeodataXform* x
     if (!writer || !serializer || !options) return E_FAIL;
     RETURN_IF_FAILED(writer->put_Stream(stream));
     RETURN_IF_FAILED(writer->put_Header(header));
-    ComPtr<IUnknown> written = xform;
+    ComPtr<IUnknown> xmlObject = xform;
     if (xform && !query<IXMLSerialize>(xform)) {
         const auto holder = createObject<IXMLHolder>(CLSID_XMLHolder);
         if (!holder) return E_FAIL;
         RETURN_IF_FAILED(holder->put_Object(xform));
-        written = holder;
+        xmlObject = holder;
     }
-    RETURN_IF_FAILED(serializer->WriteObject(writer.get(), options.get(), BString(element), BString(documentNamespace), written.get()));
+    RETURN_IF_FAILED(serializer->WriteObject(writer.get(), options.get(), BString(element), BString(documentNamespace), xmlObject.get()));
     return S_OK;
 }
 
@@ -229,7 +229,7 @@ HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag) {
     if (properties) properties->get_RasterDataset(&dataset);
     if (const auto temporary = query<ITemporaryDataset>(dataset)) temporary->MakePermanent();
     ComPtr<IName> name;
-    if (const auto described = query<IDataset>(dataset)) described->get_FullName(&name);
+    if (const auto dataset2 = query<IDataset>(dataset)) dataset2->get_FullName(&name);
     RETURN_IF_FAILED(SaveObject(name.get(), stream, flag));
     if (!name) return S_OK;
 
@@ -255,16 +255,16 @@ HRESULT SaveRaster(IStream* stream, IRaster* raster, int32_t flag) {
 HRESULT LoadRaster(IStream* stream, IRaster** raster) {
     RETURN_IF_FAILED(answer(nullptr, raster));
     if (!stream) return S_FALSE;
-    ComPtr<IUnknown> first, opened;
-    RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&first)));
-    const auto name = query<IName>(first);
+    ComPtr<IUnknown> nameObject, datasetObject;
+    RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&nameObject)));
+    const auto name = query<IName>(nameObject);
     if (!name) return S_FALSE;
-    name->Open(&opened);  // if that fails, the record is still read to its end
+    name->Open(&datasetObject);  // if that fails, the record is still read to its end
     int32_t count = 0;
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     ComPtr<IRaster> result;
-    if (const auto dataset = query<IRasterDataset2>(opened)) dataset->CreateRaster(&result);
-    const auto source = query<IRasterBandCollection>(opened), target = query<IRasterBandCollection>(result);
+    if (const auto dataset = query<IRasterDataset2>(datasetObject)) dataset->CreateRaster(&result);
+    const auto source = query<IRasterBandCollection>(datasetObject), target = query<IRasterBandCollection>(result);
     for (int32_t i = 0; i < count; ++i) {  // ends with the stream, whatever count a damaged record gives
         String bandName;
         RETURN_IF_FAILED(bandName.Read(stream));
@@ -278,13 +278,13 @@ HRESULT LoadRaster(IStream* stream, IRaster** raster) {
     RETURN_IF_FAILED(LoadObject(stream, extent));
     if (!result) return S_FALSE;
 
-    if (const auto warped = query<IRaster2>(result); xform && warped) {
-        ComPtr<IGeodataXform> own;
-        warped->get_GeodataXform(&own);
-        if (const auto sensor = query<ISensorXform>(own)) {  // the image's own sensor model takes precedence over the stored one
-            if (const auto stored = query<ISensorXform>(xform)) copyHeightSettings(stored.get(), sensor.get());
+    if (const auto raster2 = query<IRaster2>(result); xform && raster2) {
+        ComPtr<IGeodataXform> imageXform;
+        raster2->get_GeodataXform(&imageXform);
+        if (const auto sensor = query<ISensorXform>(imageXform)) {  // the image's own sensor model takes precedence over the stored one
+            if (const auto storedSensor = query<ISensorXform>(xform)) copyHeightSettings(storedSensor.get(), sensor.get());
         } else {
-            RETURN_IF_FAILED(warped->put_GeodataXform(xform.get()));
+            RETURN_IF_FAILED(raster2->put_GeodataXform(xform.get()));
             if (const auto grid = query<IRasterProps>(result); grid && extent) RETURN_IF_FAILED(grid->put_Extent(extent.get()));
         }
     }
@@ -331,15 +331,15 @@ HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBl
     // zlib compresses by a factor of 1032 at most.
     if (length > INT_MAX || packedLength > HxStreamLeft(source.get()) || length / 1100 > packedLength) return E_FAIL;
     void* data = nullptr;
-    int32_t size = 0, unpacked = int32_t(length);
+    int32_t size = 0, unpackedLength = int32_t(length);
     RETURN_IF_FAILED(source->GetMemory(&data, &size));
     void* const block = std::malloc(std::max<size_t>(length, 1));
     if (!block) return noMemory;
     RETURN_IF_FAILED(target->TakeMemory(block, int32_t(length)));
     if (FAILED(zlib->Uncompress(static_cast<const uint8_t*>(data) + 2 * sizeof(uint32_t), int32_t(packedLength),
-                                static_cast<uint8_t*>(block), &unpacked)))
+                                static_cast<uint8_t*>(block), &unpackedLength)))
         return E_FAIL;
-    return uint32_t(unpacked) == length ? target.copyTo(result) : E_FAIL;
+    return uint32_t(unpackedLength) == length ? target.copyTo(result) : E_FAIL;
 }
 
 int16_t Get92SaveVersion(IStream* stream, int16_t current) {

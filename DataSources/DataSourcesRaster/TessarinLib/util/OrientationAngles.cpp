@@ -86,16 +86,16 @@ HRESULT northFrom(IImageCoordinateSystem* system, double x, double y0, double y1
 HRESULT groundWithin(IImageCoordinateSystem* system, IEnvelope* extent, ComPtr<IEnvelope>& ground) {
     RETURN_IF_FAILED(system->get_GroundExtent(&ground));
     if (!ground) return E_FAIL;
-    ComPtr<IGeometry> shown;
-    RETURN_IF_FAILED(CloneAs(ground.get(), &shown));
-    ground = query<IEnvelope>(shown);
+    ComPtr<IGeometry> geometry;
+    RETURN_IF_FAILED(CloneAs(ground.get(), &geometry));
+    ground = query<IEnvelope>(geometry);
     if (!extent) return S_OK;
-    RETURN_IF_FAILED(CloneAs(extent, &shown));
+    RETURN_IF_FAILED(CloneAs(extent, &geometry));
     ComPtr<ISpatialReference> reference;
     extent->get_SpatialReference(&reference);
-    if (const auto image = query<IImageCoordinateSystem>(reference)) RETURN_IF_FAILED(image->Transform(1, shown.get()));
-    ComPtr<IEnvelope> box = query<IEnvelope>(shown);
-    if (!box) RETURN_IF_FAILED(shown->get_Envelope(&box));
+    if (const auto image = query<IImageCoordinateSystem>(reference)) RETURN_IF_FAILED(image->Transform(1, geometry.get()));
+    ComPtr<IEnvelope> box = query<IEnvelope>(geometry);
+    if (!box) RETURN_IF_FAILED(geometry->get_Envelope(&box));
     return ground->Intersect(box.get());
 }
 
@@ -138,7 +138,7 @@ HRESULT GetSatelliteAzimuth(IRasterDataset* dataset, double* azimuth) {
             if (const auto source = query<IRasterSourceItem>(item)) source->get_DatasetName(&name);
             BString path;
             if (name && SUCCEEDED(name->Open(&member)))
-                if (const auto inner = query<IRasterDataset>(member)) inner->get_CompleteName(&path);
+                if (const auto memberDataset = query<IRasterDataset>(member)) memberDataset->get_CompleteName(&path);
             if (!path.IsEmpty()) ReadSatelliteAzimuth(path, azimuth);
         }
         return S_OK;
@@ -153,9 +153,9 @@ namespace RasterUtil {
 HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference* reference, double* angle) {
     RETURN_IF_FAILED(answer(0, angle));
     if (!ground) return E_INVALIDARG;
-    const auto solid = query<IGeodataXform2>(xform);
+    const auto xform2 = query<IGeodataXform2>(xform);
     ComPtr<IGeodataXform> sensor;
-    if (!solid || GetSensorXform(xform, &sensor) != S_OK || !sensor) return S_FALSE;
+    if (!xform2 || GetSensorXform(xform, &sensor) != S_OK || !sensor) return S_FALSE;
 
     double x = 0, y = 0, height = 1001;  // the top of a vertical line of a kilometre
     RETURN_IF_FAILED(ground->QueryCoords(&x, &y));
@@ -166,13 +166,13 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference*
         if (std::isfinite(altitude)) height = altitude / 2;
     }
     WKSPointZ line[]{{x, y, 1}, {x, y, height}};
-    if (solid->Transform3D(norvTransformReverse, 2, line) != S_OK) return S_FALSE;
+    if (xform2->Transform3D(norvTransformReverse, 2, line) != S_OK) return S_FALSE;
     if (reference && !query<IUnknownSpatialReference>(reference)) {
-        if (solid->Transform3D(norvTransformForward, 2, line) != S_OK) return S_FALSE;
-        ComPtr<ISpatialReference> own;
-        RETURN_IF_FAILED(xform->get_SpatialReference(&own));
+        if (xform2->Transform3D(norvTransformForward, 2, line) != S_OK) return S_FALSE;
+        ComPtr<ISpatialReference> xformReference;
+        RETURN_IF_FAILED(xform->get_SpatialReference(&xformReference));
         for (WKSPointZ& end : line) {
-            const auto point = makePoint(end.x, end.y, own.get());
+            const auto point = makePoint(end.x, end.y, xformReference.get());
             if (!point) return E_FAIL;
             RETURN_IF_FAILED(Project(reference, point.get()));  // also to image coordinates
             RETURN_IF_FAILED(point->QueryCoords(&end.x, &end.y));
@@ -204,14 +204,14 @@ HRESULT GetTopAngle(ISpatialReference* imageSystem, IEnvelope* extent, double* a
         RETURN_IF_FAILED(system->get_GroundExtent(&ground));
         return ComputeTopAngle(xform.get(), static_cast<IGeometry*>(ground.get()), nullptr, angle);
     }
-    ComPtr<IGeometry> shown;
-    RETURN_IF_FAILED(ImageCoordinateSystemToMap(extent, &shown));
-    if (!shown) return S_FALSE;
-    ComPtr<ISpatialReference> map, own;
-    system->get_MapSpatialReference(&map);
-    RETURN_IF_FAILED(shown->Project(map.get()));
-    extent->get_SpatialReference(&own);
-    return ComputeTopAngle(xform.get(), shown.get(), own.get(), angle);
+    ComPtr<IGeometry> mapArea;
+    RETURN_IF_FAILED(ImageCoordinateSystemToMap(extent, &mapArea));
+    if (!mapArea) return S_FALSE;
+    ComPtr<ISpatialReference> mapReference, extentReference;
+    system->get_MapSpatialReference(&mapReference);
+    RETURN_IF_FAILED(mapArea->Project(mapReference.get()));
+    extent->get_SpatialReference(&extentReference);
+    return ComputeTopAngle(xform.get(), mapArea.get(), extentReference.get(), angle);
 }
 
 HRESULT GetTopAngle(IRasterDataset* dataset, IEnvelope* extent, double* angle) {
@@ -232,10 +232,10 @@ HRESULT GetTopAngle(IRasterDataset* dataset, IEnvelope* extent, double* angle) {
         Variant value;
         if (properties->GetProperty(field, &value) == S_OK && nitfAngle(value, *angle) == S_OK) return S_OK;
     }
-    if (const auto described = query<IDataset>(dataset)) {
+    if (const auto dataset2 = query<IDataset>(dataset)) {
         ComPtr<IPropertySet> properties;
         Variant value;
-        if (SUCCEEDED(described->get_PropertySet(&properties)) && properties && properties->GetProperty(field, &value) == S_OK
+        if (SUCCEEDED(dataset2->get_PropertySet(&properties)) && properties && properties->GetProperty(field, &value) == S_OK
             && nitfAngle(value, *angle) == S_OK)
             return S_OK;
     }

@@ -29,8 +29,8 @@ HRESULT GetMsToPanWeights(const wchar_t* rasterType, norvPansharpeningType type,
     const wchar_t* const key = weightsKey(type);
     if (!key) return E_INVALIDARG;
     if (type == norvPansharpenGramSchmidt)
-        for (const KnownWeights& known : knownWeights)
-            if (CompareNoCase(rasterType, known.name) == 0) return DoubleToArray(known.weights, 4, weights);
+        for (const KnownWeights& entry : knownWeights)
+            if (CompareNoCase(rasterType, entry.name) == 0) return DoubleToArray(entry.weights, 4, weights);
     String text;
     if (!textProperty(rasterTypeProperties(rasterType).get(), key, text) || text.IsEmpty()) return E_INVALIDARG;
     std::vector<double> values;
@@ -40,20 +40,20 @@ HRESULT GetMsToPanWeights(const wchar_t* rasterType, norvPansharpeningType type,
 
 HRESULT GetPansharpeningRasterTypes(IStringArray** names) {
     if (!names) return E_POINTER;
-    StringArray found;
-    const bool known = eachRasterType([&](const String& name, IPropertySet* properties) {
+    StringArray typeNames;
+    const bool hasTypes = eachRasterType([&](const String& name, IPropertySet* properties) {
         String text;
         for (const auto type : {norvPansharpenGramSchmidt, norvPansharpenNorv, norvPansharpenBrovey, norvPansharpenIHS})
             if (textProperty(properties, weightsKey(type), text)) {
-                found.push_back(name);
+                typeNames.push_back(name);
                 break;
             }
     });
     const auto list = createObject<IStringArray>(CLSID_StringArray);
-    if (!known || !list) return E_FAIL;
-    found.push_back(L"UltraCam");
-    std::stable_sort(found.begin(), found.end(), StringLess());
-    for (const String& name : found) RETURN_IF_FAILED(list->Add(BString(name)));
+    if (!hasTypes || !list) return E_FAIL;
+    typeNames.push_back(L"UltraCam");
+    std::stable_sort(typeNames.begin(), typeNames.end(), StringLess());
+    for (const String& name : typeNames) RETURN_IF_FAILED(list->Add(BString(name)));
     return list.copyTo(names);
 }
 

@@ -5,21 +5,21 @@ inline namespace tessarin {
 namespace {
 
 // The transformed point, with the attribute of the original one.
-template <class Move> HRESULT mapped(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result, Move&& move) {
+template <class Move> HRESULT convertPoint(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result, Move&& move) {
     const auto source = query<IRaster2>(raster);
     if (!source || !point) return E_INVALIDARG;
     if (!result) return E_POINTER;
-    ComPtr<IPoint> place;
+    ComPtr<IPoint> position;
     double x = 0, y = 0;
-    RETURN_IF_FAILED(point->get_Point(&place));
-    if (!place) return E_INVALIDARG;
-    RETURN_IF_FAILED(place->QueryCoords(&x, &y));
+    RETURN_IF_FAILED(point->get_Point(&position));
+    if (!position) return E_INVALIDARG;
+    RETURN_IF_FAILED(position->QueryCoords(&x, &y));
     RETURN_IF_FAILED(move(source.get(), x, y));
-    const auto moved = makePoint(x, y);
+    const auto newPoint = makePoint(x, y);
     const auto feature = createObject<IImageFeaturePoint>(CLSID_ImageFeaturePoint);
     Variant attribute;
-    if (!moved || !feature) return E_FAIL;
-    RETURN_IF_FAILED(feature->putref_Point(moved.get()));
+    if (!newPoint || !feature) return E_FAIL;
+    RETURN_IF_FAILED(feature->putref_Point(newPoint.get()));
     RETURN_IF_FAILED(point->get_Attribute(&attribute));
     RETURN_IF_FAILED(feature->put_Attribute(attribute));
     return feature.copyTo(result);
@@ -27,7 +27,7 @@ template <class Move> HRESULT mapped(IRaster* raster, IImageFeaturePoint* point,
 
 int32_t bandCount(IRaster* raster) {
     int32_t count = 0;
-    if (const auto own = query<IRasterImpl>(raster)) own->get_BandCount(&count);
+    if (const auto rasterImpl = query<IRasterImpl>(raster)) rasterImpl->get_BandCount(&count);
     else if (const auto bands = query<IRasterBandCollection>(raster)) bands->get_Count(&count);
     return count;
 }
@@ -40,7 +40,7 @@ bool hasValue(IRaster2* source, int32_t band, int32_t column, int32_t row, Varia
 }
 
 HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
-    return mapped(raster, point, result, [](IRaster2* source, double& x, double& y) -> HRESULT {
+    return convertPoint(raster, point, result, [](IRaster2* source, double& x, double& y) -> HRESULT {
         int32_t column = 0, row = 0;
         RETURN_IF_FAILED(source->MapToPixel(x, y, &column, &row));
         x = column;
@@ -50,7 +50,7 @@ HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoin
 }
 
 HRESULT PixelToMap(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
-    return mapped(raster, point, result, [](IRaster2* source, double& x, double& y) {
+    return convertPoint(raster, point, result, [](IRaster2* source, double& x, double& y) {
         return source->PixelToMap(saturated<int32_t>(x), saturated<int32_t>(y), &x, &y);
     });
 }
@@ -93,17 +93,17 @@ HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset) {
     const auto source = query<IRaster2>(raster);
     if (!source) return E_INVALIDARG;
     *dataset = nullptr;
-    ComPtr<IRasterDataset> own;
-    source->get_RasterDataset(&own);
-    if (const auto computed = query<IFunctionRasterDataset>(own) ? query<IDataset>(own) : nullptr) {
+    ComPtr<IRasterDataset> rasterDataset;
+    source->get_RasterDataset(&rasterDataset);
+    if (const auto functionDataset = query<IFunctionRasterDataset>(rasterDataset) ? query<IDataset>(rasterDataset) : nullptr) {
         ComPtr<IName> name;  // opened again, since the bands of the caller's dataset would be in image coordinates, too
-        ComPtr<IUnknown> opened;
-        RETURN_IF_FAILED(computed->get_FullName(&name));
-        RETURN_IF_FAILED(name->Open(&opened));
-        own = query<IRasterDataset>(opened);
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(functionDataset->get_FullName(&name));
+        RETURN_IF_FAILED(name->Open(&object));
+        rasterDataset = query<IRasterDataset>(object);
     }
     if (const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper)) {
-        helper->putref_RasterDataset(own.get());
+        helper->putref_RasterDataset(rasterDataset.get());
         helper->put_Enabled(VARIANT_TRUE);
         helper->get_RasterDataset(dataset);
     }

@@ -44,9 +44,9 @@ HRESULT SpatialReferenceHelper::ComputeNodataEdgeWith(unsigned char* mask, int32
     if (!edge) return E_POINTER;
     delete[] *edge;
     *edge = nullptr;
-    Edge found;
-    if (width < 1 || height < 1 || !findEdge(mask, width, height, found)) return S_FALSE;
-    *edge = new (std::nothrow) int32_t[4]{found.left, found.right, found.top, found.bottom};
+    Edge cells;
+    if (width < 1 || height < 1 || !findEdge(mask, width, height, cells)) return S_FALSE;
+    *edge = new (std::nothrow) int32_t[4]{cells.left, cells.right, cells.top, cells.bottom};
     return *edge ? S_OK : E_OUTOFMEMORY;
 }
 
@@ -54,11 +54,11 @@ HRESULT SpatialReferenceHelper::ComputeNodataEdgeWith(IRaster* raster, int32_t**
     if (!raster || !edge) return E_POINTER;
     const SampleGrid grid(raster, INFINITY);
     ComPtr<IPixelBlock> block;
-    if (const HRESULT read = grid.read(block); read != S_OK) return read;
+    if (const HRESULT status = grid.read(block); status != S_OK) return status;
     const PixelPlane plane = planeOf(block.get(), 0);
-    int32_t* found = nullptr;
-    const HRESULT result = ComputeNodataEdgeWith(plane.mask, plane.width, plane.height, &found);
-    if (result == S_OK) *edge = found;
+    int32_t* newEdge = nullptr;
+    const HRESULT result = ComputeNodataEdgeWith(plane.mask, plane.width, plane.height, &newEdge);
+    if (result == S_OK) *edge = newEdge;
     return result;
 }
 
@@ -70,7 +70,7 @@ HRESULT SpatialReferenceHelper::Compute3DTransParamters(IRaster* raster, ComPtr<
     int32_t columns = 0, rows = 0;
     {
         const SampleGrid grid(raster, 65536);
-        if (const HRESULT read = grid.read(block); read != S_OK) return read;
+        if (const HRESULT status = grid.read(block); status != S_OK) return status;
         columns = grid.columns;
         rows = grid.rows;
     }
@@ -83,39 +83,39 @@ HRESULT SpatialReferenceHelper::Compute3DTransParamters(IRaster* raster, ComPtr<
     ComPtr<IPointCollectionZ> points;
     RETURN_IF_FAILED(pointSet(samples, referenceOf(extent.get()).get(), points));
     RETURN_IF_FAILED(ProjectSamples(raster, target.get(), query<IGeometry>(points).get()));
-    const auto projected = query<IPointCollection>(points);
+    const auto projectedPoints = query<IPointCollection>(points);
     int32_t count = 0;
-    RETURN_IF_FAILED(projected->get_PointCount(&count));
+    RETURN_IF_FAILED(projectedPoints->get_PointCount(&count));
     if (count < 10) return S_FALSE;
 
-    ComPtr<IEnvelope> whole, data;
+    ComPtr<IEnvelope> fullEnvelope, dataEnvelope;
     WKSEnvelope box;
-    RETURN_IF_FAILED(query<IGeometry>(points)->get_Envelope(&whole));
-    RETURN_IF_FAILED(whole->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(query<IGeometry>(points)->get_Envelope(&fullEnvelope));
+    RETURN_IF_FAILED(fullEnvelope->QueryWKSEnvelope(&box));
     const double halfWidth = (box.xmax - box.xmin) * 0.5 / columns, halfHeight = (box.ymax - box.ymin) * 0.5 / rows;
     box = {box.xmin - halfWidth, box.ymin - halfHeight, box.xmax + halfWidth, box.ymax + halfHeight};
     if (Edge edge; findEdge(plane.mask, columns, rows, edge)) {
-        RETURN_IF_FAILED(CloneAs(extent.get(), &data));
-        RETURN_IF_FAILED(data->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
+        RETURN_IF_FAILED(CloneAs(extent.get(), &dataEnvelope));
+        RETURN_IF_FAILED(dataEnvelope->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
         const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
         box = {box.xmin - edge.left * width, box.ymin - edge.bottom * height, box.xmax + edge.right * width, box.ymax + edge.top * height};
     }
-    RETURN_IF_FAILED(whole->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
-    data.copyTo(dataExtent);
-    whole.copyTo(fullExtent);
+    RETURN_IF_FAILED(fullEnvelope->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
+    dataEnvelope.copyTo(dataExtent);
+    fullEnvelope.copyTo(fullExtent);
 
     samples.resize(size_t(count));
     RETURN_IF_FAILED(points->QueryPointsZ(0, count, samples.data()));
-    std::vector<WKSPoint> places, heights;
+    std::vector<WKSPoint> positions, heights;
     for (const WKSPointZ& sample : samples) {
-        places.push_back({sample.x, sample.y});
+        positions.push_back({sample.x, sample.y});
         heights.push_back({sample.z, sample.z});
     }
     const auto from = createObject<IPointCollection>(CLSID_Multipoint), to = createObject<IPointCollection>(CLSID_Multipoint);
     const auto surface = createObject<IPolynomialXform>(CLSID_PolynomialXform);
     const auto result = createObject<IDoubleArray>(CLSID_DoubleArray);
     if (!from || !to || !surface || !result) return E_FAIL;
-    RETURN_IF_FAILED(from->SetPoints(count, places.data()));
+    RETURN_IF_FAILED(from->SetPoints(count, positions.data()));
     RETURN_IF_FAILED(to->SetPoints(count, heights.data()));
     RETURN_IF_FAILED(surface->DefineFromControlPoints(from.get(), to.get(), 3));
     Variant coefficients;
@@ -146,35 +146,35 @@ HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raste
     if (!raster || !x || !y || !planimetric || !height) return E_POINTER;
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_FAIL;
-    const RasterPropertyHelper original(raster, saveRasterGrid | saveRasterXform);  // restoring the grid alone would add a projection
+    const RasterPropertyHelper savedGrid(raster, saveRasterGrid | saveRasterXform);  // restoring the grid alone would add a projection
     const SampleGrid grid(raster, 256);
     const auto readSamples = [&](std::vector<WKSPointZ>& samples) -> HRESULT {
         ComPtr<IPixelBlock> block;
         ComPtr<IEnvelope> extent;
-        if (const HRESULT read = grid.read(block); read != S_OK) return FAILED(read) ? read : E_FAIL;
+        if (const HRESULT status = grid.read(block); status != S_OK) return FAILED(status) ? status : E_FAIL;
         RETURN_IF_FAILED(properties->get_Extent(&extent));
         return validCentres(planeOf(block.get(), 0), extent.get(), samples) && !samples.empty() ? S_OK : E_FAIL;
     };
-    std::vector<WKSPointZ> before, after;
-    RETURN_IF_FAILED(readSamples(before));
+    std::vector<WKSPointZ> oldSamples, newSamples;
+    RETURN_IF_FAILED(readSamples(oldSamples));
     ComPtr<IEnvelope> extent;
     ComPtr<IPointCollectionZ> points;
     RETURN_IF_FAILED(properties->get_Extent(&extent));
-    RETURN_IF_FAILED(pointSet(before, referenceOf(extent.get()).get(), points));
+    RETURN_IF_FAILED(pointSet(oldSamples, referenceOf(extent.get()).get(), points));
     RETURN_IF_FAILED(ProjectSamples(raster, target.get(), query<IGeometry>(points).get()));
 
     RETURN_IF_FAILED(properties->put_SpatialReference(target.get()));
     grid.resize();
-    RETURN_IF_FAILED(readSamples(after));
-    if (after.size() != before.size()) return E_FAIL;
+    RETURN_IF_FAILED(readSamples(newSamples));
+    if (newSamples.size() != oldSamples.size()) return E_FAIL;
     double dx2 = 0, dy2 = 0, dz2 = 0;
-    for (size_t i = 0; i < before.size(); ++i) {
-        const double dx = after[i].x - before[i].x, dy = after[i].y - before[i].y, dz = after[i].z - before[i].z;
+    for (size_t i = 0; i < oldSamples.size(); ++i) {
+        const double dx = newSamples[i].x - oldSamples[i].x, dy = newSamples[i].y - oldSamples[i].y, dz = newSamples[i].z - oldSamples[i].z;
         dx2 += dx * dx;
         dy2 += dy * dy;
         dz2 += dz * dz;
     }
-    const double count = double(before.size());
+    const double count = double(oldSamples.size());
     *x = std::sqrt(dx2 / count);
     *y = std::sqrt(dy2 / count);
     *planimetric = std::sqrt((dx2 + dy2) / count);

@@ -8,10 +8,10 @@ inline namespace tessarin {
 
 namespace {
 
-HRESULT projectPoints(IPointCollection* points, ISpatialReference* own, ISpatialReference* target) {
+HRESULT projectPoints(IPointCollection* points, ISpatialReference* pointsReference, ISpatialReference* target) {
     const auto shape = query<IGeometry>(points);
     if (!shape) return E_NOINTERFACE;
-    RETURN_IF_FAILED(shape->putref_SpatialReference(own));
+    RETURN_IF_FAILED(shape->putref_SpatialReference(pointsReference));
     return shape->Project(target);
 }
 
@@ -32,30 +32,30 @@ bool isAdjustment(IPointCollection* source, IPointCollection* target) {
         int32_t count = 0;
         WKSEnvelope box;
         points->get_PointCount(&count);
-        std::vector<WKSPoint> places(size_t(std::max(count, 0)));
-        if (places.empty() || FAILED(points->QueryPoints(0, count, places.data()))) return box;
-        const auto [left, right] = std::minmax_element(places.begin(), places.end(),
+        std::vector<WKSPoint> positions(size_t(std::max(count, 0)));
+        if (positions.empty() || FAILED(points->QueryPoints(0, count, positions.data()))) return box;
+        const auto [left, right] = std::minmax_element(positions.begin(), positions.end(),
                                                        [](const WKSPoint& a, const WKSPoint& b) { return a.x < b.x; });
-        const auto [bottom, top] = std::minmax_element(places.begin(), places.end(),
+        const auto [bottom, top] = std::minmax_element(positions.begin(), positions.end(),
                                                        [](const WKSPoint& a, const WKSPoint& b) { return a.y < b.y; });
         return WKSEnvelope{left->x, bottom->y, right->x, top->y};
     };
     const WKSEnvelope from = boxOf(source), to = boxOf(target);
     const double size = std::max(from.xmax - from.xmin, from.ymax - from.ymin), other = std::max(to.xmax - to.xmin, to.ymax - to.ymin);
-    const double moved = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax))
+    const double shift = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax))
                          / 2;
     constexpr double maxScale = 4;
-    return size <= maxScale * other && other <= maxScale * size && moved <= size + other;
+    return size <= maxScale * other && other <= maxScale * size && shift <= size + other;
 }
 
-HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own, ISpatialReference* target,
+HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* xformReference, ISpatialReference* target,
                  ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
     if (!extent) return E_INVALIDARG;
     ComPtr<IEnvelope> area;
     WKSEnvelope box;
     RETURN_IF_FAILED(CloneAs(extent, &area));
     RETURN_IF_FAILED(area->putref_SpatialReference(target));
-    RETURN_IF_FAILED(area->Project(own));
+    RETURN_IF_FAILED(area->Project(xformReference));
     RETURN_IF_FAILED(area->QueryWKSEnvelope(&box));
     WKSPoint points[]{{box.xmin, box.ymin},
                       {box.xmin, box.ymax},
@@ -86,9 +86,9 @@ template <class Change> HRESULT changeVertices(IPointCollection* points, Change&
 
 HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* extent) {
     if (!xform || !target) return E_INVALIDARG;
-    ComPtr<ISpatialReference> own;
-    RETURN_IF_FAILED(xform->get_SpatialReference(&own));
-    if (!IsValidSpatialReference(own.get())) return xform->putref_SpatialReference(target);
+    ComPtr<ISpatialReference> xformReference;
+    RETURN_IF_FAILED(xform->get_SpatialReference(&xformReference));
+    if (!IsValidSpatialReference(xformReference.get())) return xform->putref_SpatialReference(target);
 
     const auto polynomial = query<IPolynomialXform>(xform);
     const auto projective = query<IProjectiveXform>(xform);
@@ -96,7 +96,7 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
     ComPtr<IPointCollection> from, to;
     if (polynomial) polynomial->get_ControlPoints(&from, &to);
     else projective->get_ControlPoints(&from, &to);
-    if (!from || !to) RETURN_IF_FAILED(pointsOf(xform, extent, own.get(), target, from, to));
+    if (!from || !to) RETURN_IF_FAILED(pointsOf(xform, extent, xformReference.get(), target, from, to));
     else if (isPixelToMap(from.get(), to.get())) return E_INVALIDARG;
     else {  // the transform's own points are unchanged until it is defined again
         ComPtr<IPointCollection> fromCopy, toCopy;
@@ -106,8 +106,8 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
         to = toCopy;
     }
     if (!isAdjustment(from.get(), to.get())) return E_INVALIDARG;
-    RETURN_IF_FAILED(projectPoints(from.get(), own.get(), target));
-    RETURN_IF_FAILED(projectPoints(to.get(), own.get(), target));
+    RETURN_IF_FAILED(projectPoints(from.get(), xformReference.get(), target));
+    RETURN_IF_FAILED(projectPoints(to.get(), xformReference.get(), target));
     if (!polynomial) return projective->DefineFromControlPoints(from.get(), to.get());
     int32_t order = 1;
     polynomial->get_Order(&order);
@@ -123,15 +123,15 @@ HRESULT MakeZAware(IGeometry* geometry, double z) {
     if (isAware && areDefined) return S_OK;
     if (!isAware) RETURN_IF_FAILED(heights->put_ZAware(VARIANT_TRUE));
 
-    const auto put = [&](IPoint* point) -> HRESULT {
-        double own = NAN;
-        if (isAware) RETURN_IF_FAILED(point->get_Z(&own));
-        return std::isnan(own) ? point->put_Z(z) : S_OK;
+    const auto setHeight = [&](IPoint* point) -> HRESULT {
+        double height = NAN;
+        if (isAware) RETURN_IF_FAILED(point->get_Z(&height));
+        return std::isnan(height) ? point->put_Z(z) : S_OK;
     };
     if (const auto operations = query<IZOperations>(geometry)) return isAware ? operations->FillMissingZs(z) : operations->SetConstantZ(z);
-    if (const auto point = query<IPoint>(geometry)) return put(point.get());
+    if (const auto point = query<IPoint>(geometry)) return setHeight(point.get());
     const auto points = query<IPointCollection>(geometry);
-    return points ? changeVertices(points.get(), put) : E_FAIL;
+    return points ? changeVertices(points.get(), setHeight) : E_FAIL;
 }
 
 HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result) {

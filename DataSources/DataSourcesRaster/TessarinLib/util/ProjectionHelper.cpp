@@ -123,19 +123,19 @@ HRESULT ProjectionHelper::FindTransformation(int16_t vertical, ISpatialReference
                                              ITransformation** transformation, norvTransformDirection* direction) {
     if (!factory) return E_PENDING;
     ComPtr<ITransformation> found;
-    norvTransformDirection way = norvTransformForward;
-    if (useOwn) GetTransformation(vertical, from, to, VARIANT_FALSE, &found, &way);
-    if (!found && useDefaults) GetTransformation(vertical, from, to, VARIANT_TRUE, &found, &way);
+    norvTransformDirection foundDirection = norvTransformForward;
+    if (useOwn) GetTransformation(vertical, from, to, VARIANT_FALSE, &found, &foundDirection);
+    if (!found && useDefaults) GetTransformation(vertical, from, to, VARIANT_TRUE, &found, &foundDirection);
     // A transformation that changes heights is also used as a geographic one.
     const bool isWantedKind = !vertical || query<IHVCompositeDatumTransformation>(found);
     if (found && (!isWantedKind || !fits(factory.get(), vertical != 0, from, to, found.get()))) found.reset();
     if (!found) {
         const auto search = query<ISpatialReferenceFactory2>(factory);
-        if (search) search->FindTransformation(asFlag(vertical != 0), from, to, extent, &found, &way);
+        if (search) search->FindTransformation(asFlag(vertical != 0), from, to, extent, &found, &foundDirection);
         if (!fits(factory.get(), vertical != 0, from, to, found.get())) found.reset();
     }
-    if (useOwn && found) SetTransformation(way, found.get(), VARIANT_FALSE);
-    if (direction) *direction = way;
+    if (useOwn && found) SetTransformation(foundDirection, found.get(), VARIANT_FALSE);
+    if (direction) *direction = foundDirection;
     return transformation ? found.copyTo(transformation) : S_OK;
 }
 
@@ -182,24 +182,24 @@ HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, IT
     bool needsGeographic = isNeeded(factory.get(), false, from.get(), to),
          needsVertical = withHeights && isNeeded(factory.get(), true, from.get(), to);
 
-    ComPtr<ITransformation> used = transformation;
+    ComPtr<ITransformation> operation = transformation;
     norvTransformDirection direction = norvTransformForward;
-    if (used) needsGeographic = needsVertical = false;
+    if (operation) needsGeographic = needsVertical = false;
     else if (needsGeographic || needsVertical) {
         ComPtr<IEnvelope> extent;
         RETURN_IF_FAILED(geometry->get_Envelope(&extent));
-        RETURN_IF_FAILED(FindTransformation(asFlag(needsVertical), from.get(), to, extent.get(), &used, &direction));
-        if (!used && needsVertical && needsGeographic)
-            RETURN_IF_FAILED(FindTransformation(VARIANT_FALSE, from.get(), to, extent.get(), &used, &direction));
-        if (used) {  // a transformation that changes heights serves both purposes
+        RETURN_IF_FAILED(FindTransformation(asFlag(needsVertical), from.get(), to, extent.get(), &operation, &direction));
+        if (!operation && needsVertical && needsGeographic)
+            RETURN_IF_FAILED(FindTransformation(VARIANT_FALSE, from.get(), to, extent.get(), &operation, &direction));
+        if (operation) {  // a transformation that changes heights serves both purposes
             needsGeographic = false;
-            needsVertical = needsVertical && !query<IHVCompositeDatumTransformation>(used);
+            needsVertical = needsVertical && !query<IHVCompositeDatumTransformation>(operation);
         }
     }
     {
         const HVTransformHelper allowHeights(withHeights);
         const int32_t flags = norvProjectDensified | (withHeights ? norvProjectVertical : 0);
-        RETURN_IF_FAILED(shape->ProjectFlaggedWith(to, direction, used.get(), VARIANT_FALSE, 0, 0, flags));
+        RETURN_IF_FAILED(shape->ProjectFlaggedWith(to, direction, operation.get(), VARIANT_FALSE, 0, 0, flags));
     }
     if (geographicMissing) *geographicMissing = asFlag(needsGeographic);
     if (verticalMissing) *verticalMissing = asFlag(needsVertical);

@@ -13,7 +13,7 @@ struct FilterParts {
     ComPtr<IFIDSet> ids;
     ComPtr<IGeometry> geometry;
     int32_t relationship = 1;
-    bool flagged = false;  // of the geometry
+    bool isFlagged = false;  // of the geometry
 
     explicit FilterParts(IQueryFilter* filter) {
         filter->get_SubFields(&fields);
@@ -25,7 +25,7 @@ struct FilterParts {
         spatial->get_SpatialRelationship(&relationship);
         VARIANT_BOOL flag = VARIANT_FALSE;
         if (const auto mark = query<IFilterFlag>(geometry)) mark->get_FilterFlag(&flag);
-        flagged = flag != VARIANT_FALSE;
+        isFlagged = flag != VARIANT_FALSE;
     }
     bool wantsAllFields() const { return fields.IsEmpty() || fields == L"*"_bstr; }
     bool canCombine() const { return relationship == 1 || relationship == 2; }
@@ -38,18 +38,18 @@ void mark(IGeometry* geometry) {
 BString combineFields(const FilterParts& a, const FilterParts& b) {
     if (a.wantsAllFields()) return b.fields;
     if (b.wantsAllFields()) return a.fields;
-    const auto before = [](const String& x, const String& y) { return x.CompareNoCase(y) < 0; };
-    const auto sorted = [&](const BString& text) {
+    const auto isLess = [](const String& x, const String& y) { return x.CompareNoCase(y) < 0; };
+    const auto sortedNames = [&](const BString& text) {
         const DelimitedList names(text, L",", true);
         StringArray list(names.begin(), names.end());
-        std::stable_sort(list.begin(), list.end(), before);
+        std::stable_sort(list.begin(), list.end(), isLess);
         return list;
     };
-    const StringArray first = sorted(a.fields), second = sorted(b.fields);
-    StringArray all;
-    std::set_union(first.begin(), first.end(), second.begin(), second.end(), std::back_inserter(all), before);
+    const StringArray first = sortedNames(a.fields), second = sortedNames(b.fields);
+    StringArray fieldNames;
+    std::set_union(first.begin(), first.end(), second.begin(), second.end(), std::back_inserter(fieldNames), isLess);
     String text;
-    for (const String& name : all) {
+    for (const String& name : fieldNames) {
         if (!text.IsEmpty()) text += L',';
         text += name;
     }
@@ -74,7 +74,7 @@ HRESULT copyOf(IQueryFilter* filter, IQueryFilter** result) {
     const FilterParts parts(filter);
     ComPtr<IUnknown> copy;
     RETURN_IF_FAILED(CloneObject(filter, &copy));  // without a filter, every row would be selected
-    if (parts.flagged)
+    if (parts.isFlagged)
         if (const auto spatial = query<ISpatialFilter>(copy)) {
             ComPtr<IGeometry> geometry;
             spatial->get_Geometry(&geometry);
@@ -117,7 +117,7 @@ HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFil
     if (ids) RETURN_IF_FAILED(query<IQueryFilterIds>(filter)->putref_FIDSet(ids.get()));
     if (const auto spatial = query<ISpatialFilter>(filter)) {
         RETURN_IF_FAILED(spatial->put_SpatialRelationship(std::max(a.relationship, b.relationship)));
-        if (a.flagged || b.flagged) mark(geometry.get());
+        if (a.isFlagged || b.isFlagged) mark(geometry.get());
         if (geometry) RETURN_IF_FAILED(spatial->putref_Geometry(geometry.get()));
     }
     return filter.copyTo(result);
@@ -125,12 +125,12 @@ HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFil
 
 HRESULT GetSelectionSetQueryFilter(ISelectionSet* selection, IQueryFilter** filter) {
     RETURN_IF_FAILED(answer(nullptr, filter));
-    ComPtr<IEnumObjectId> selected;
-    if (!selection || FAILED(selection->get_IDs(&selected)) || !selected) return S_FALSE;
+    ComPtr<IEnumObjectId> selectedIds;
+    if (!selection || FAILED(selection->get_IDs(&selectedIds)) || !selectedIds) return S_FALSE;
     const auto ids = createObject<IFIDSet>(CLSID_FIDSet);
     const auto result = createObject<IQueryFilterIds>(CLSID_QueryFilter);
     if (!ids || !result) return E_FAIL;
-    for (int64_t id = 0; selected->Next(&id) == S_OK;) RETURN_IF_FAILED(ids->Add(id));
+    for (int64_t id = 0; selectedIds->Next(&id) == S_OK;) RETURN_IF_FAILED(ids->Add(id));
     RETURN_IF_FAILED(result->putref_FIDSet(ids.get()));
     return query<IQueryFilter>(result).copyTo(filter);
 }

@@ -5,27 +5,27 @@ inline namespace tessarin {
 
 BString BasePathOf(IUnknown* object) {
     BString folder;
-    if (const auto based = query<IBasePathSupport>(object)) based->get_BasePath(&folder);
+    if (const auto pathSupport = query<IBasePathSupport>(object)) pathSupport->get_BasePath(&folder);
     return folder;
 }
 
 // Paths that exist only in the current directory are taken from there: stored paths may rely on it. URLs and subdatasets have a colon.
 static String resolvePath(const wchar_t* path, const wchar_t* folder) {
     if (!folder || !*folder) return String(path);
-    const String place = RasterUtil::GetAbsolutePath(path, folder);
-    if (GPCatalogPath(place).Exists()) return place;
-    return wcschr(path, L':') || GPCatalogPath(path).Exists() ? String(path) : place;
+    const String fullPath = RasterUtil::GetAbsolutePath(path, folder);
+    if (GPCatalogPath(fullPath).Exists()) return fullPath;
+    return wcschr(path, L':') || GPCatalogPath(path).Exists() ? String(path) : fullPath;
 }
 
 ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder) {
     const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
     const wchar_t* start = path ? path : L"";
     while (iswspace(wint_t(*start))) ++start;
-    ComPtr<IUnknown> found;
+    ComPtr<IUnknown> result;
     if (!opener || !*start) return {};
-    if (*start == L'{' || *start == L'<') opener->OpenObject(BString(path), &found);
-    else opener->CreateName(BString(resolvePath(path, folder)), &found);
-    return found;
+    if (*start == L'{' || *start == L'<') opener->OpenObject(BString(path), &result);
+    else opener->CreateName(BString(resolvePath(path, folder)), &result);
+    return result;
 }
 
 ComPtr<IUnknown> InputOf(const VARIANT& raster, const wchar_t* folder) {

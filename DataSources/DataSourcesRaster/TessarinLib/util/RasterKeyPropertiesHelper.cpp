@@ -28,26 +28,26 @@ int32_t pairs(IStringArray* names, IVariantArray* values) {  // 0 if their count
     return count == valueCount ? count : 0;
 }
 
-bool has(HRESULT found, const Variant& value) { return found == S_OK && !value.IsEmpty(); }
+bool has(HRESULT status, const Variant& value) { return status == S_OK && !value.IsEmpty(); }
 
 // Sources of a function's key properties: the function itself, its arguments, or otherwise its inputs in order.
 class PropertySources {
 public:
-    PropertySources(IRasterFunction* function, IUnknown* arguments) : question({function, arguments}) {
-        if (question.isRecursive()) return;  // functions may be among their own inputs: the repeated call finds nothing
-        direct = query<IRasterKeyProperties>(function);
-        if (!direct) direct = query<IRasterKeyProperties>(arguments);
-        if (direct) return;
-        list = query<IVariantArray>(arguments);
-        if (const auto set = query<IRasterFunctionArguments>(arguments); set && !list) list = ValuesWithInputs(set.get());
+    PropertySources(IRasterFunction* function, IUnknown* arguments) : guard({function, arguments}) {
+        if (guard.isRecursive()) return;  // functions may be among their own inputs: the repeated call finds nothing
+        functionProperties = query<IRasterKeyProperties>(function);
+        if (!functionProperties) functionProperties = query<IRasterKeyProperties>(arguments);
+        if (functionProperties) return;
+        inputs = query<IVariantArray>(arguments);
+        if (const auto set = query<IRasterFunctionArguments>(arguments); set && !inputs) inputs = ValuesWithInputs(set.get());
     }
 
     template <class Visit> bool eachInput(bool firstOfList, Visit&& visit) const {  // until the visitor returns true
         int32_t count = 0;
-        if (list) list->get_Count(&count);
+        if (inputs) inputs->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
             Variant value;
-            if (FAILED(list->get_Element(i, &value))) continue;
+            if (FAILED(inputs->get_Element(i, &value))) continue;
             ComPtr<IUnknown> input = value.Object();
             if (const auto rasters = firstOfList ? query<IArray>(input) : nullptr) {
                 int32_t length = 0;
@@ -61,11 +61,11 @@ public:
         return false;
     }
 
-    ComPtr<IRasterKeyProperties> direct;
+    ComPtr<IRasterKeyProperties> functionProperties;
 
 private:
-    const RecursionGuard<std::pair<IRasterFunction*, IUnknown*>> question;
-    ComPtr<IVariantArray> list;
+    const RecursionGuard<std::pair<IRasterFunction*, IUnknown*>> guard;
+    ComPtr<IVariantArray> inputs;
 };
 
 template <class Get>
@@ -73,14 +73,14 @@ HRESULT lookUp(IRasterFunction* function, IUnknown* arguments, const wchar_t* na
     if (!value) return E_POINTER;
     if (!name || !*name) return E_INVALIDARG;
     const PropertySources sources(function, arguments);
-    if (sources.direct) return get(sources.direct.get());
+    if (sources.functionProperties) return get(sources.functionProperties.get());
     return sources.eachInput(firstOfList, [&](IRasterKeyProperties* input) { return get(input) == S_OK; }) ? S_OK : S_FALSE;
 }
 
 template <class Remove> HRESULT removeFrom(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, Remove&& remove) {
     if (!name || !*name) return E_INVALIDARG;
     const PropertySources sources(function, arguments);
-    if (sources.direct) return remove(sources.direct.get());
+    if (sources.functionProperties) return remove(sources.functionProperties.get());
     sources.eachInput(false, [&](IRasterKeyProperties* input) { remove(input); return false; });
     return S_OK;
 }
@@ -89,17 +89,17 @@ template <class List>
 HRESULT listAll(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values, List&& list) {
     if (!names || !values) return E_POINTER;
     const PropertySources sources(function, arguments);
-    if (sources.direct) return list(sources.direct.get(), names, values);
-    const NamesAndValues all;
-    if (!all.names || !all.values) return E_FAIL;
+    if (sources.functionProperties) return list(sources.functionProperties.get(), names, values);
+    const NamesAndValues result;
+    if (!result.names || !result.values) return E_FAIL;
     sources.eachInput(false, [&](IRasterKeyProperties* input) {
         ComPtr<IStringArray> inputNames;
         ComPtr<IVariantArray> inputValues;
         if (SUCCEEDED(list(input, &inputNames, &inputValues)))
-            RasterKeyPropertiesHelper::MergeProperties(inputNames.get(), inputValues.get(), all.names.get(), all.values.get());
+            RasterKeyPropertiesHelper::MergeProperties(inputNames.get(), inputValues.get(), result.names.get(), result.values.get());
         return false;
     });
-    return all.returnLists(names, values);
+    return result.returnLists(names, values);
 }
 
 // One level of key properties, of the dataset (band -1) or of a band.
@@ -190,8 +190,8 @@ HRESULT RasterKeyPropertiesHelper::GetAllBandProperties(IRasterFunction* functio
 HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IStringArray** names, IVariantArray** values) {
     if (!properties) return E_INVALIDARG;
     if (!names || !values) return E_POINTER;
-    const NamesAndValues all;
-    if (!all.names || !all.values) return E_FAIL;
+    const NamesAndValues result;
+    if (!result.names || !result.values) return E_FAIL;
     Variant nameArray, valueArray;
     RETURN_IF_FAILED(properties->GetAllProperties(&nameArray, &valueArray));
     int32_t last = -1;
@@ -201,10 +201,10 @@ HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IS
         Variant value;
         RETURN_IF_FAILED(SafeArrayGetElement(nameArray.Array(), &i, &name));
         RETURN_IF_FAILED(SafeArrayGetElement(valueArray.Array(), &i, static_cast<VARIANT*>(&value)));
-        RETURN_IF_FAILED(all.names->Add(name));
-        RETURN_IF_FAILED(all.values->Add(value));
+        RETURN_IF_FAILED(result.names->Add(name));
+        RETURN_IF_FAILED(result.values->Add(value));
     }
-    return all.returnLists(names, values);
+    return result.returnLists(names, values);
 }
 
 HRESULT RasterKeyPropertiesHelper::GetBandProperties(IPropertySet* properties, int32_t band, IPropertySet** result) {
@@ -224,25 +224,25 @@ HRESULT RasterKeyPropertiesHelper::MergeProperties(IStringArray* sourceNames, IV
                                                    IVariantArray* targetValues) {
     const int32_t count = pairs(sourceNames, sourceValues);
     if (!targetNames || !targetValues || count == 0) return E_INVALIDARG;
-    std::set<String, StringLess> known;
-    int32_t existing = 0;
-    RETURN_IF_FAILED(targetNames->get_Count(&existing));
-    for (int32_t i = 0; i < existing; ++i) {
+    std::set<String, StringLess> nameSet;
+    int32_t targetCount = 0;
+    RETURN_IF_FAILED(targetNames->get_Count(&targetCount));
+    for (int32_t i = 0; i < targetCount; ++i) {
         BString name;
         RETURN_IF_FAILED(targetNames->get_Element(i, &name));
-        known.insert(String(name));
+        nameSet.insert(String(name));
     }
-    const size_t before = known.size();
+    const size_t oldSize = nameSet.size();
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         Variant value;
         RETURN_IF_FAILED(sourceNames->get_Element(i, &name));
-        if (!known.insert(String(name)).second) continue;
+        if (!nameSet.insert(String(name)).second) continue;
         RETURN_IF_FAILED(sourceValues->get_Element(i, &value));
         RETURN_IF_FAILED(targetNames->Add(name));
         RETURN_IF_FAILED(targetValues->Add(value));
     }
-    return known.size() > before ? S_OK : S_FALSE;
+    return nameSet.size() > oldSize ? S_OK : S_FALSE;
 }
 
 HRESULT RasterKeyPropertiesHelper::CopyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands,
@@ -259,8 +259,8 @@ HRESULT RasterKeyPropertiesHelper::ToRasterKeyProperty(IUnknown* object, IRaster
     if (const auto holder = query<IRasterKeyProperties>(object)) return holder.copyTo(properties);
     if (const auto inner = InputOf(query<IRasterFunctionVariable>(object).get())) return ToRasterKeyProperty(inner.get(), properties);
     if (const auto name = query<IName>(object)) {
-        ComPtr<IUnknown> opened;
-        if (SUCCEEDED(name->Open(&opened)) && opened) return ToRasterKeyProperty(opened.get(), properties);
+        ComPtr<IUnknown> namedObject;
+        if (SUCCEEDED(name->Open(&namedObject)) && namedObject) return ToRasterKeyProperty(namedObject.get(), properties);
     }
     return S_FALSE;
 }
@@ -287,9 +287,9 @@ HRESULT RasterKeyPropertiesHelper::ConvertKeyProperty(const wchar_t*, const VARI
             return S_OK;
         }
         default: {
-            Variant converted;
-            if (FAILED(VariantToText(&converted, &value))) return E_INVALIDARG;
-            text = converted.Text();
+            Variant textValue;
+            if (FAILED(VariantToText(&textValue, &value))) return E_INVALIDARG;
+            text = textValue.Text();
             return S_OK;
         }
     }
@@ -299,7 +299,7 @@ HRESULT RasterKeyPropertiesHelper::SetProperties(IRasterKeyProperties* target, I
     if (!target || !properties) return E_INVALIDARG;
     ComPtr<IStringArray> names;
     ComPtr<IVariantArray> values;
-    if (const HRESULT listed = GetAllProperties(properties, &names, &values); listed != S_OK) return listed;
+    if (const HRESULT status = GetAllProperties(properties, &names, &values); status != S_OK) return status;
     for (int32_t i = 0, count = pairs(names.get(), values.get()); i < count; ++i) {
         BString name;
         Variant value;

@@ -44,8 +44,8 @@ HRESULT RasterPropertyHelper::Save(IRasterProps* newProperties, int32_t newMask)
     if (const auto slices = mask & saveRasterMultidimensional ? query<IMultidimensionalRaster>(properties) : nullptr)
         slices->get_MultidimensionalDefinition(&definition);
     if (mask & saveRasterXform) {
-        if (const auto filtered = query<IPixelOperation>(properties)) filtered->get_PixelFilter(&pixelFilter);
-        if (const auto warped = query<IRaster2>(properties)) warped->get_GeodataXform(&xform);
+        if (const auto pixelOperation = query<IPixelOperation>(properties)) pixelOperation->get_PixelFilter(&pixelFilter);
+        if (const auto raster2 = query<IRaster2>(properties)) raster2->get_GeodataXform(&xform);
     }
     return S_OK;
 }
@@ -63,11 +63,11 @@ HRESULT RasterPropertyHelper::Restore() {
     if (const auto slices = mask & saveRasterMultidimensional ? query<IMultidimensionalRaster>(properties) : nullptr)
         slices->putref_MultidimensionalDefinition(definition.get());
     if (mask & saveRasterXform) {
-        if (const auto filtered = query<IPixelOperation>(properties)) filtered->putref_PixelFilter(pixelFilter.get());
-        if (const auto warped = query<IRaster2>(properties)) {  // only if it differs: setting a transform changes the grid
-            ComPtr<IGeodataXform> current;
-            warped->get_GeodataXform(&current);
-            if (xform && !sameObject(current.get(), xform.get())) warped->put_GeodataXform(xform.get());
+        if (const auto pixelOperation = query<IPixelOperation>(properties)) pixelOperation->putref_PixelFilter(pixelFilter.get());
+        if (const auto raster2 = query<IRaster2>(properties)) {  // only if it differs: setting a transform changes the grid
+            ComPtr<IGeodataXform> currentXform;
+            raster2->get_GeodataXform(&currentXform);
+            if (xform && !sameObject(currentXform.get(), xform.get())) raster2->put_GeodataXform(xform.get());
         }
     }
     properties.reset();
@@ -95,8 +95,8 @@ HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPrope
     Variant names, values;
     RETURN_IF_FAILED(source->GetAllProperties(&names, &values));
     if (!names.Array() || !values.Array()) return E_FAIL;
-    const String before = prefix && *prefix ? String(prefix) + L"." : String(),
-                 after = suffix && *suffix ? L"." + String(suffix) : String(), removed(remove);
+    const String keyStart = prefix && *prefix ? String(prefix) + L"." : String(),
+                 keyEnd = suffix && *suffix ? L"." + String(suffix) : String(), removedText(remove);
     int32_t last = -1;
     RETURN_IF_FAILED(SafeArrayGetUBound(names.Array(), 1, &last));
     for (int32_t i = 0; i <= last; ++i) {
@@ -106,9 +106,9 @@ HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPrope
         RETURN_IF_FAILED(SafeArrayGetElement(values.Array(), &i, static_cast<VARIANT*>(&value)));
         if (value.IsEmpty() && !(options & norvMergeEmptyValues)) continue;
         String name(text);
-        if (!removed.IsEmpty())
-            for (int32_t at; (at = name.FindNoCase(removed)) >= 0;) name.Remove(at, removed.Length());
-        const BString key(before + name + after);
+        if (!removedText.IsEmpty())
+            for (int32_t at; (at = name.FindNoCase(removedText)) >= 0;) name.Remove(at, removedText.Length());
+        const BString key(keyStart + name + keyEnd);
         if (options & norvMergeKeepExisting && holds(target, key)) target->RemoveProperty(key);
         else target->SetProperty(key, value);
     }

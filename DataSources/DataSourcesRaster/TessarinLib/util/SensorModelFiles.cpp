@@ -59,8 +59,8 @@ bool ReadAsciiRPC(const wchar_t* path, double* values) {
     std::istringstream text;
     if (read(file, text)) return readKeywords(text, values) == rpcCount;
     file.SetExtension(L"");
-    const String beside = file.Text() + L"_rpc.txt", found = FindFileNoCase(beside);
-    return read(found.IsEmpty() ? beside : found, text) && readLines(text, values) == rpcCount;
+    const String rpcPath = file.Text() + L"_rpc.txt", found = FindFileNoCase(rpcPath);
+    return read(found.IsEmpty() ? rpcPath : found, text) && readLines(text, values) == rpcCount;
 }
 
 bool ReadAsciiGCP(const wchar_t* path, double* values) {
@@ -97,22 +97,22 @@ HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double
     const bool isForward = direction == norvTransformForward;
     for (int i = 0; i < 3; ++i)
         for (int k = 0; k < 3; ++k) {  // rows count downwards, image space upwards
-            const bool turned = isForward ? i > 0 && k == 2 : i == 2;
-            matrix(i, k) = turned && rows[i][k] != 0 ? -rows[i][k] : rows[i][k];
+            const bool isNegated = isForward ? i > 0 && k == 2 : i == 2;
+            matrix(i, k) = isNegated && rows[i][k] != 0 ? -rows[i][k] : rows[i][k];
         }
     if (!matrix.Inverse(inverse)) return E_FAIL;
-    Variant ways[2];
-    for (int way = 0; way < 2; ++way) {
-        const Matrix& source = (way == 0) == isForward ? matrix : inverse;
-        RETURN_IF_FAILED(CreateCoefficients(3, &ways[way]));
+    Variant coefficients[2];
+    for (int i = 0; i < 2; ++i) {
+        const Matrix& source = (i == 0) == isForward ? matrix : inverse;
+        RETURN_IF_FAILED(CreateCoefficients(3, &coefficients[i]));
         for (int32_t axis = 0; axis < 2; ++axis)
             for (int32_t term = 0; term < 3; ++term) {
                 const int32_t index[]{term, axis};
                 const double value = source(axis + 1, term);
-                SafeArrayPutElement(ways[way].parray, index, &value);
+                SafeArrayPutElement(coefficients[i].parray, index, &value);
             }
     }
     const auto result = createObject<IPolynomialXform>(CLSID_PolynomialXform);
-    return result && SUCCEEDED(result->DefineFromCoefficients(ways[0], ways[1], 1)) ? result.copyTo(xform) : E_FAIL;
+    return result && SUCCEEDED(result->DefineFromCoefficients(coefficients[0], coefficients[1], 1)) ? result.copyTo(xform) : E_FAIL;
 }
 }

@@ -17,23 +17,23 @@ ComPtr<IGeodataXform> itemOf(IXformChain* chain, int32_t index) {
 }
 
 // The first transform of a tree that implements the interface; S_FALSE if there is none.
-template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, bool fromTheEnd, IGeodataXform** result) {
+template <class Interface> HRESULT find(IGeodataXform* xform, bool firstItemOnly, bool fromTheEnd, IGeodataXform** result) {
     RETURN_IF_FAILED(begin(xform, result));
     if (const auto wrapper = query<IXformWrapper>(xform)) {
         ComPtr<IGeodataXform> inner;
         wrapper->get_Xform(&inner);
-        return find<Wanted>(inner.get(), firstItemOnly, fromTheEnd, result);
+        return find<Interface>(inner.get(), firstItemOnly, fromTheEnd, result);
     }
     if (const auto chain = query<IXformChain>(xform)) {  // before the query below: chains implement the sensor interfaces, too
         int32_t count = 0;
         chain->get_Count(&count);
         if (firstItemOnly) count = std::min(count, 1);
         for (int32_t i = 0; i < count; ++i)
-            if (find<Wanted>(itemOf(chain.get(), fromTheEnd ? count - 1 - i : i).get(), firstItemOnly, fromTheEnd, result) == S_OK)
+            if (find<Interface>(itemOf(chain.get(), fromTheEnd ? count - 1 - i : i).get(), firstItemOnly, fromTheEnd, result) == S_OK)
                 return S_OK;
         return S_FALSE;
     }
-    return query<Wanted>(xform) ? ComPtr<IGeodataXform>(xform).copyTo(result) : S_FALSE;
+    return query<Interface>(xform) ? ComPtr<IGeodataXform>(xform).copyTo(result) : S_FALSE;
 }
 
 }
@@ -69,9 +69,9 @@ HRESULT CopySensorXformProperties(IGeodataXform* from, IUnknown* to) {
     const auto source = query<ISensorXform>(from);
     ComPtr<ISensorXform> target = query<ISensorXform>(to);
     if (const auto raster = query<IRaster2>(to); raster && !target) {
-        ComPtr<IGeodataXform> own;
-        raster->get_GeodataXform(&own);
-        target = query<ISensorXform>(own);
+        ComPtr<IGeodataXform> rasterXform;
+        raster->get_GeodataXform(&rasterXform);
+        target = query<ISensorXform>(rasterXform);
     }
     if (!source || !target) return S_OK;
     double constant = 0, factor = 0, offset = 0;

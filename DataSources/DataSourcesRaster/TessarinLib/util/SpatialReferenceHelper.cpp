@@ -97,7 +97,7 @@ HRESULT SpatialReferenceHelper::GetVerticalDatumName(BSTR* name) {
     ComPtr<IUnknown> datum;
     if (vertical) vertical->get_Datum(&datum);
     if (!datum) return S_FALSE;
-    if (const auto own = query<IVerticalDatum>(datum)) own->get_Name(name);
+    if (const auto verticalDatum = query<IVerticalDatum>(datum)) verticalDatum->get_Name(name);
     else if (const auto geodetic = query<IDatum>(datum)) geodetic->get_Name(name);
     return S_OK;
 }
@@ -117,19 +117,19 @@ HRESULT SpatialReferenceHelper::GetHeightModel(BSTR* model) {
 
 HRESULT SpatialReferenceHelper::GetHeightModelInfo(BSTR* model, BSTR* name, BSTR* unit) {
     if (!model || !name || !unit) return E_POINTER;
-    if (const HRESULT found = GetHeightModel(model); found != S_OK) return found;
+    if (const HRESULT status = GetHeightModel(model); status != S_OK) return status;
     GetVerticalCSName(name);
-    ComPtr<ILinearUnit> own;
-    vertical->get_CoordinateUnit(&own);
-    return own ? LinearUnitToString(own.get(), unit) : S_FALSE;
+    ComPtr<ILinearUnit> linearUnit;
+    vertical->get_CoordinateUnit(&linearUnit);
+    return linearUnit ? LinearUnitToString(linearUnit.get(), unit) : S_FALSE;
 }
 
 HRESULT SpatialReferenceHelper::GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit,
                                                        double* shift, int* direction) {
     if (!vertical) return S_FALSE;
-    if (const HRESULT found = GetVerticalWKID(code); found != S_OK) return found;
-    if (const HRESULT found = GetVerticalAuthority(authority); found != S_OK) return found;
-    if (const HRESULT found = GetVerticalDatumName(datum); found != S_OK) return found;
+    if (const HRESULT status = GetVerticalWKID(code); status != S_OK) return status;
+    if (const HRESULT status = GetVerticalAuthority(authority); status != S_OK) return status;
+    if (const HRESULT status = GetVerticalDatumName(datum); status != S_OK) return status;
     RETURN_IF_FAILED(GetVerticalShift(shift));
     RETURN_IF_FAILED(GetVerticalDirection(direction));
     return GetHeightModelInfo(model, name, unit);
@@ -206,9 +206,9 @@ HRESULT SpatialReferenceHelper::GeHVCompositeDatumTransformation(IGeoTransformat
 HRESULT SpatialReferenceHelper::LinearUnitToString(ILinearUnit* unit, BSTR* name) {
     int32_t code = 0;
     unit->get_FactoryCode(&code);
-    for (const UnitText& known : unitTexts)
-        if (known.code == code) {
-            *name = LoadStringW(known.text).ToBSTR();
+    for (const UnitText& entry : unitTexts)
+        if (entry.code == code) {
+            *name = LoadStringW(entry.text).ToBSTR();
             return S_OK;
         }
     return E_FAIL;

@@ -42,15 +42,15 @@ double GetFullTurn(ISpatialReference* reference) {
 }
 
 HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, ComPtr<ISpatialReference>& reference) {
-    const double turn = GetFullTurn(reference.get());
+    const double fullTurn = GetFullTurn(reference.get());
     // The last column may repeat the first one.
-    const bool holdsLongitudes = grid.xmax - grid.xmin <= turn + cellWidth && grid.xmin >= -2 * turn && grid.xmax <= 2 * turn;
-    if (!(turn > 0) || grid.IsEmpty() || !holdsLongitudes) return S_FALSE;
-    ComPtr<ISpatialReference> fitted;
-    RETURN_IF_FAILED(CloneAs(reference.get(), &fitted));
-    RETURN_IF_FAILED(query<IGeographicHorizon>(fitted)->FitLongitudeRange(grid.xmin, grid.ymin, grid.xmax, grid.ymax));
-    if (HasSameCoordinates(fitted.get(), reference.get())) return S_FALSE;
-    reference = fitted;
+    const bool holdsLongitudes = grid.xmax - grid.xmin <= fullTurn + cellWidth && grid.xmin >= -2 * fullTurn && grid.xmax <= 2 * fullTurn;
+    if (!(fullTurn > 0) || grid.IsEmpty() || !holdsLongitudes) return S_FALSE;
+    ComPtr<ISpatialReference> newReference;
+    RETURN_IF_FAILED(CloneAs(reference.get(), &newReference));
+    RETURN_IF_FAILED(query<IGeographicHorizon>(newReference)->FitLongitudeRange(grid.xmin, grid.ymin, grid.xmax, grid.ymax));
+    if (HasSameCoordinates(newReference.get(), reference.get())) return S_FALSE;
+    reference = newReference;
     return S_OK;
 }
 
@@ -124,11 +124,11 @@ bool CompareDatums(IGeographicCoordinateSystem* first, IGeographicCoordinateSyst
 }
 
 bool NeedReproject(ISpatialReference* target, IRaster* raster) {
-    ComPtr<ISpatialReference> own;
-    if (const auto properties = query<IRasterProps>(raster)) properties->get_SpatialReference(&own);
-    if (!IsValidSpatialReference(target) || !IsValidSpatialReference(own.get())) return false;
+    ComPtr<ISpatialReference> rasterReference;
+    if (const auto properties = query<IRasterProps>(raster)) properties->get_SpatialReference(&rasterReference);
+    if (!IsValidSpatialReference(target) || !IsValidSpatialReference(rasterReference.get())) return false;
     VARIANT_BOOL equal = VARIANT_FALSE;
-    const auto clone = query<IClone>(own);
+    const auto clone = query<IClone>(rasterReference);
     return !clone || FAILED(clone->IsEqual(query<IClone>(target).get(), &equal)) || !equal;
 }
 

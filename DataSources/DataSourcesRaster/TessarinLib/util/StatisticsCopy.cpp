@@ -9,7 +9,7 @@ namespace {
 
 ComPtr<IRaster> fullRaster(IRasterDataset* dataset) {
     ComPtr<IRaster> raster;
-    if (const auto full = query<IRasterDataset2>(dataset)) full->CreateFullRaster(&raster);
+    if (const auto dataset2 = query<IRasterDataset2>(dataset)) dataset2->CreateFullRaster(&raster);
     return raster;
 }
 
@@ -24,14 +24,14 @@ bool hasGoodStatistics(IRasterBandCollection* bands, int32_t index) {
 }
 
 bool hasHistogram(IRasterBand* band) {
-    VARIANT_BOOL has = VARIANT_FALSE;
+    VARIANT_BOOL result = VARIANT_FALSE;
     const auto details = query<IRasterBandImpl>(band);
-    return details && SUCCEEDED(details->HasHistogram(&has)) && has;
+    return details && SUCCEEDED(details->HasHistogram(&result)) && result;
 }
 
 bool hasStatistics(IRasterBand* band) {
-    VARIANT_BOOL has = VARIANT_FALSE;
-    return SUCCEEDED(band->HasStatistics(&has)) && has;
+    VARIANT_BOOL result = VARIANT_FALSE;
+    return SUCCEEDED(band->HasStatistics(&result)) && result;
 }
 
 struct StatisticsSum {
@@ -41,18 +41,18 @@ struct StatisticsSum {
     bool isComplete = true;
 
     void add(IRasterStatisticsArray* statistics, int32_t index) {
-        ComPtr<IRasterStatistics> one;
+        ComPtr<IRasterStatistics> element;
         VARIANT_BOOL isValid = VARIANT_FALSE;
-        if (statistics->get_Element(index, &one) != S_OK || !one || one->get_IsValid(&isValid) != S_OK || !isValid) {
+        if (statistics->get_Element(index, &element) != S_OK || !element || element->get_IsValid(&isValid) != S_OK || !isValid) {
             isComplete = false;
             return;
         }
         double low = 0, high = 0;
         Entry entry{};
-        one->get_Minimum(&low);
-        one->get_Maximum(&high);
-        one->get_Mean(&entry.mean);
-        one->get_StandardDeviation(&entry.deviation);
+        element->get_Minimum(&low);
+        element->get_Maximum(&high);
+        element->get_Mean(&entry.mean);
+        element->get_StandardDeviation(&entry.deviation);
         entry.weight = high - low;  // the wider a raster's range, the greater its weight
         minimum = std::min(minimum, low);
         maximum = std::max(maximum, high);
@@ -70,13 +70,13 @@ struct StatisticsSum {
             mean += entry.weight * entry.mean / weights;
             squares += entry.weight * (entry.deviation * entry.deviation + entry.mean * entry.mean) / weights;
         }
-        auto merged = createObject<IRasterStatistics>(CLSID_RasterStatistics);
-        if (!merged) return nullptr;
-        merged->put_Minimum(minimum);
-        merged->put_Maximum(maximum);
-        merged->put_Mean(mean);
-        merged->put_StandardDeviation(std::sqrt(std::max(squares - mean * mean, 0.0)));
-        return merged;
+        auto statistics = createObject<IRasterStatistics>(CLSID_RasterStatistics);
+        if (!statistics) return nullptr;
+        statistics->put_Minimum(minimum);
+        statistics->put_Maximum(maximum);
+        statistics->put_Mean(mean);
+        statistics->put_StandardDeviation(std::sqrt(std::max(squares - mean * mean, 0.0)));
+        return statistics;
     }
 };
 
@@ -102,10 +102,10 @@ std::optional<Bins> binsOf(IRasterHistogramArray* histograms, int32_t index) {
 }
 
 HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target) {
-    const auto whole = query<IRasterDataset2>(source);
+    const auto sourceDataset = query<IRasterDataset2>(source);
     const auto sourceBands = query<IRasterBandCollection>(source), targetBands = query<IRasterBandCollection>(target);
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
-    if (!whole || FAILED(whole->get_IsEmpty(&isEmpty)) || isEmpty) return S_FALSE;
+    if (!sourceDataset || FAILED(sourceDataset->get_IsEmpty(&isEmpty)) || isEmpty) return S_FALSE;
     int32_t count = 0, targetCount = 0;
     if (!sourceBands || !targetBands || FAILED(sourceBands->get_Count(&count)) || FAILED(targetBands->get_Count(&targetCount))
         || count != targetCount)
@@ -138,7 +138,7 @@ HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRaster
     if (count != histogramCount) return E_INVALIDARG;
 
     StatisticsSum sum;
-    std::vector<Bins> all;
+    std::vector<Bins> binSets;
     int32_t maxBins = 0;
     double low = INFINITY, high = -INFINITY;
     bool areUnits = false;
@@ -151,33 +151,33 @@ HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRaster
         maxBins = std::max(maxBins, bins->count);
         low = std::min(low, bins->low + inset);
         high = std::max(high, bins->high - inset);
-        all.push_back(*bins);
+        binSets.push_back(*bins);
     }
 
     ComPtr<IRasterStatistics> statisticsResult;
     if (maxBins > 0) {
         double spacing = maxBins > 1 ? (high - low) / (maxBins - 1) : 1;
         if (areUnits && std::abs(spacing - 1) < 1e-10) spacing = 1;
-        const auto merged = createObject<IStatsHistogram>(CLSID_StatsHistogram);
-        if (!merged) return E_FAIL;
-        RETURN_IF_FAILED(merged->SetUp(maxBins, spacing, low, high));
-        for (const Bins& bins : all) {
+        const auto accumulator = createObject<IStatsHistogram>(CLSID_StatsHistogram);
+        if (!accumulator) return E_FAIL;
+        RETURN_IF_FAILED(accumulator->SetUp(maxBins, spacing, low, high));
+        for (const Bins& bins : binSets) {
             void* data = nullptr;
             int32_t last = -1;
             if (bins.counts.vt != (VT_ARRAY | VT_R8) || FAILED(SafeArrayAccessData(bins.counts.Array(), &data))
                 || FAILED(SafeArrayGetUBound(bins.counts.Array(), 1, &last)))
                 continue;
             for (int32_t j = 0; j < std::min(bins.count, last + 1); ++j)
-                RETURN_IF_FAILED(merged->Add(bins.low + (j + 0.5) * (bins.high - bins.low) / bins.count,
-                                             std::trunc(static_cast<const double*>(data)[j])));
+                RETURN_IF_FAILED(accumulator->Add(bins.low + (j + 0.5) * (bins.high - bins.low) / bins.count,
+                                                  std::trunc(static_cast<const double*>(data)[j])));
         }
-        RETURN_IF_FAILED(merged->Complete());
-        const auto result = query<IStatsHistogramResult>(merged);
+        RETURN_IF_FAILED(accumulator->Complete());
+        const auto result = query<IStatsHistogramResult>(accumulator);
         ComPtr<IRasterHistogram> histogram;
         if (mergedHistogram && result->get_Histogram(&histogram) == S_OK) histogram.copyTo(mergedHistogram);
         result->get_Statistics(&statisticsResult);
     }
-    const bool allHistograms = all.size() == size_t(count);
+    const bool allHistograms = binSets.size() == size_t(count);
     if (!sum.entries.empty() && ((sum.isComplete && !allHistograms) || maxBins == 0)) statisticsResult = sum.result();
     if (mergedStatistics && statisticsResult) statisticsResult.copyTo(mergedStatistics);
     return S_OK;
@@ -247,10 +247,10 @@ bool CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
     GetNoDataElement(toNoData, 0, toFirst);
     if (!IsSameNoData(fromFirst, toFirst, fromType)) return false;
 
-    const auto fromPlace = query<IGeoDataset>(source), toPlace = query<IGeoDataset>(target);
+    const auto source2 = query<IGeoDataset>(source), target2 = query<IGeoDataset>(target);
     ComPtr<IEnvelope> fromExtent, toExtent;
     VARIANT_BOOL contains = VARIANT_FALSE;
-    if (!fromPlace || !toPlace || FAILED(fromPlace->get_Extent(&fromExtent)) || FAILED(toPlace->get_Extent(&toExtent))) return false;
+    if (!source2 || !target2 || FAILED(source2->get_Extent(&fromExtent)) || FAILED(target2->get_Extent(&toExtent))) return false;
     const auto area = query<IRelationalTest>(fromExtent);
     if (!area || !toExtent || FAILED(area->Contains(toExtent.get(), &contains)) || !contains) return false;
     for (int32_t i = 0; i < count; ++i)

@@ -5,14 +5,14 @@ inline namespace tessarin {
 
 HRESULT ConstructTableName(norvWorkspaceType type, const wchar_t* name, const wchar_t* suffix, BSTR* result) {
     if (!result) return E_POINTER;
-    BString database, owner, table(name), constructed;
+    BString database, owner, table(name), tableName;
     if (type == norvWorkspaceRemoteDatabase) {
         table = BString();
         if (ParseTableName(name, &database, &owner, &table) != S_OK) return E_INVALIDARG;
     }
-    RETURN_IF_FAILED(ConstructTableName(static_cast<IWorkspace*>(nullptr), table, L"WVM", suffix, &constructed));
-    if (type == norvWorkspaceRemoteDatabase) return QualifyTableName(database, owner, constructed, result);
-    *result = constructed.Detach();
+    RETURN_IF_FAILED(ConstructTableName(static_cast<IWorkspace*>(nullptr), table, L"WVM", suffix, &tableName));
+    if (type == norvWorkspaceRemoteDatabase) return QualifyTableName(database, owner, tableName, result);
+    *result = tableName.Detach();
     return S_OK;
 }
 
@@ -70,8 +70,8 @@ bool IsMapCacheDataset(IRaster* raster) {
 
 bool IsNonGDALFormat(const wchar_t* format) {
     if (!format || !*format) return false;
-    for (const wchar_t* own : {L"IMAGINE Image", L"BMP", L"QVR", L"ZIREZ"})
-        if (CompareText(format, own) == 0) return true;
+    for (const wchar_t* candidate : {L"IMAGINE Image", L"BMP", L"QVR", L"ZIREZ"})
+        if (CompareText(format, candidate) == 0) return true;
     const String name(format);
     return name.BeginsWithNoCase(L"GRID") || name.BeginsWithNoCase(L"CACHE") || name.CompareNoCase(L"VRK") == 0;
 }
@@ -88,8 +88,8 @@ HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format) {
     const String text(path), extension = file.GetExtension(false), folder = FileSystemPath(file.GetPath(false)).GetExtension();
     const auto derive = [&]() -> const wchar_t* {
         if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) return L"CACHE";
-        for (const auto& [known, name] : formats)
-            if (extension.CompareNoCase(known) == 0) return name;
+        for (const auto& [formatExtension, name] : formats)
+            if (extension.CompareNoCase(formatExtension) == 0) return name;
         if (extension.BeginsWithNoCase(L"DT")) return L"DTED";
         if (extension.BeginsWithNoCase(L"TOC")) return L"RPFTOC";
         if (text.BeginsWithNoCase(L"/cloudStores/")) return L"CACHE";

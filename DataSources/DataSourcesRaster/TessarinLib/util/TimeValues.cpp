@@ -53,10 +53,10 @@ String pictureOf(String text) {  // "yyyy-MM-dd hh:mm:ss" for a string of that f
 
 HRESULT parseTime(ITime* time, const String& text, int32_t& offset) {
     if (SUCCEEDED(time->Parse(BString(text), &offset))) return S_OK;
-    String dashed = text;
-    dashed.Replace(L'/', L'-');
-    dashed.Replace(L'\\', L'-');
-    HRESULT hr = time->Parse(BString(dashed), &offset);
+    String dashedText = text;
+    dashedText.Replace(L'/', L'-');
+    dashedText.Replace(L'\\', L'-');
+    HRESULT hr = time->Parse(BString(dashedText), &offset);
     if (SUCCEEDED(hr)) return S_OK;
     offset = 0;
     if (countOf(text, L'-') >= 3 || text.FindNoCase(L"Z") >= 0) return E_FAIL;
@@ -65,7 +65,7 @@ HRESULT parseTime(ITime* time, const String& text, int32_t& offset) {
     for (int32_t form = forms.first; form <= forms.last; ++form)
         if (SUCCEEDED(hr = time->ParseFormat(BString(text), norvTimeStringFormat(form)))) return S_OK;
     const String picture = pictureOf(text);
-    return picture.IsEmpty() ? hr : time->ParsePicture(BString(dashed), BString(picture));
+    return picture.IsEmpty() ? hr : time->ParsePicture(BString(dashedText), BString(picture));
 }
 
 bool isInUtc(const String& text) {  // these offsets are 0, like that of a string without one
@@ -123,9 +123,9 @@ String TimeToSqlString(double date, double offset, IWorkspace* workspace) {
     double sum = date + offset;
     if (date <= 0) {  // the time of day is a positive fraction before the first day too
         double day = std::trunc(date), time = day - date + offset;
-        const double carried = std::floor(time);
-        day += carried;
-        time -= carried;
+        const double wholeDays = std::floor(time);
+        day += wholeDays;
+        time -= wholeDays;
         sum = day > 0 ? day + time : day - time;
     }
     if (const auto syntax = query<ISQLSyntax>(workspace)) {

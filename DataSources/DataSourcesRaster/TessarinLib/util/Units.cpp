@@ -48,10 +48,10 @@ constexpr Name unitNames[]{{L"norvUnknownUnits", 0},
                            {L"norvAmplitudeDB", 302},
                            {L"norvIntensityDB", 303}};
 
-template <size_t n> int32_t codeOf(const Name (&names)[n], const String& text, bool anyCase, int32_t otherwise) {
+template <size_t n> int32_t codeOf(const Name (&names)[n], const String& text, bool anyCase, int32_t fallback) {
     for (const Name& name : names)
         if (anyCase ? text.CompareNoCase(name.text) == 0 : text.Compare(name.text) == 0) return name.code;
-    return otherwise;
+    return fallback;
 }
 
 template <size_t n> const wchar_t* nameOf(const Name (&names)[n], int32_t code) {

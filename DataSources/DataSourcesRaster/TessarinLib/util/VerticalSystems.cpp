@@ -11,13 +11,13 @@ bool fitsDatum(ISpatialReference* reference, IVerticalCoordinateSystem* vertical
     ComPtr<IGeographicCoordinateSystem> geographic;
     GetGeographicCoordinateSystem(reference, &geographic);
     ComPtr<IDatum> datum;
-    ComPtr<IUnknown> own;
+    ComPtr<IUnknown> systemDatum;
     if (geographic) geographic->get_Datum(&datum);
-    vertical->get_Datum(&own);
-    if (!datum || !own || query<IVerticalDatum>(own) || !query<IDatum>(own)) return true;
+    vertical->get_Datum(&systemDatum);
+    if (!datum || !systemDatum || query<IVerticalDatum>(systemDatum) || !query<IDatum>(systemDatum)) return true;
     VARIANT_BOOL equal = VARIANT_FALSE;
     const auto clone = query<IClone>(datum);
-    return clone && SUCCEEDED(clone->IsEqual(query<IClone>(own).get(), &equal)) && equal;
+    return clone && SUCCEEDED(clone->IsEqual(query<IClone>(systemDatum).get(), &equal)) && equal;
 }
 
 HRESULT putCopy(IVerticalAccess* target, IVerticalCoordinateSystem* vertical) {
@@ -44,9 +44,9 @@ bool toCode(const VARIANT& value, int32_t& code) {
 }
 
 bool toText(const VARIANT& value, String& text) {
-    Variant converted;
-    if (FAILED(VariantChangeTypeEx(&converted, &value, LOCALE_USER_DEFAULT, 0, VT_BSTR))) return false;
-    text = converted.Text();
+    Variant textValue;
+    if (FAILED(VariantChangeTypeEx(&textValue, &value, LOCALE_USER_DEFAULT, 0, VT_BSTR))) return false;
+    text = textValue.Text();
     return true;
 }
 
@@ -139,8 +139,8 @@ String GetSRSBrowseName(ISpatialReference* reference) {
     BString name, verticalName;
     if (reference) reference->get_Name(&name);
     if (const auto vertical = verticalOf(reference)) vertical->get_Name(&verticalName);
-    const String shown = name.IsEmpty() ? String(L"Unknown") : String(name);
-    return verticalName.IsEmpty() ? shown : String().Format(L"%s / VCS: %s", shown, verticalName);
+    const String displayName = name.IsEmpty() ? String(L"Unknown") : String(name);
+    return verticalName.IsEmpty() ? displayName : String().Format(L"%s / VCS: %s", displayName, verticalName);
 }
 
 }

@@ -55,9 +55,9 @@ HRESULT saveText(const String& path, const std::string& text) {
 String CreateWorldFileExtension(const FileSystemPath& raster) {
     const String extension = raster.GetExtension();
     if (extension.CompareNoCase(L".jpg") == 0) {
-        FileSystemPath other = raster;
-        other.SetExtension(L".jpw");
-        if (RasterUtil::FileExistsHelper(other)) return L".jpw";
+        FileSystemPath jpwPath = raster;
+        jpwPath.SetExtension(L".jpw");
+        if (RasterUtil::FileExistsHelper(jpwPath)) return L".jpw";
     }
     const int32_t length = extension.Length();
     if (length == 0) return L"wld";
@@ -73,15 +73,15 @@ HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool exte
     if (!dataset || !xform) return E_INVALIDARG;
     const auto bands = query<IRasterBandCollection>(dataset);
     const auto source = query<IRasterDatasetImpl>(dataset);
-    const auto geographic = query<IGeoDataset2>(dataset);
+    const auto geoDataset = query<IGeoDataset2>(dataset);
     ComPtr<IRasterBand> band;
-    if (!bands || FAILED(bands->Item(0, &band)) || !band || !source || !geographic) return E_FAIL;
+    if (!bands || FAILED(bands->Item(0, &band)) || !band || !source || !geoDataset) return E_FAIL;
     int32_t width = 0, height = 0;
     const auto grid = query<IRasterProps>(band);
     if (!grid || FAILED(grid->get_Width(&width)) || FAILED(grid->get_Height(&height)) || width < 1 || height < 1) return E_FAIL;
     ComPtr<IEnvelope> extent;
     WKSEnvelope box;
-    if (SUCCEEDED(geographic->get_NativeExtent(&extent)) && extent) extent->QueryWKSEnvelope(&box);
+    if (SUCCEEDED(geoDataset->get_NativeExtent(&extent)) && extent) extent->QueryWKSEnvelope(&box);
     VARIANT_BOOL isIdentity = VARIANT_FALSE, isGeoreferenced = VARIANT_FALSE;
     xform->get_IsIdentity(&isIdentity);
     source->get_IsGeoreferenced(&isGeoreferenced);
@@ -93,23 +93,23 @@ HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool exte
         numbers = {cellWidth, 0, -0.0, -cellHeight, box.xmin + cellWidth / 2, box.ymax - cellHeight / 2};
     } else {
         const Corners image{{-0.5, 0.5}, {width - 0.5, 0.5}, {width - 0.5, 0.5 - height}, {-0.5, 0.5 - height}};
-        ComPtr<IGeodataXform> whole = xform;
+        ComPtr<IGeodataXform> imageToMap = xform;
         if (isGeoreferenced) {  // the caller's transform is applied after the dataset's own georeferencing
-            const Corners native{{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}};
-            ComPtr<IPolynomialXform> own;
+            const Corners nativeCorners{{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}};
+            ComPtr<IPolynomialXform> nativeXform;
             const auto chain = createObject<IXformChain>(CLSID_XformChain);
-            if (!chain || !fitAffine(image, native, own)) return E_FAIL;
-            RETURN_IF_FAILED(chain->Append(own.get()));
+            if (!chain || !fitAffine(image, nativeCorners, nativeXform)) return E_FAIL;
+            RETURN_IF_FAILED(chain->Append(nativeXform.get()));
             RETURN_IF_FAILED(chain->Append(xform));
-            whole = chain;
+            imageToMap = chain;
         }
         int32_t order = 0;
-        ComPtr<IPolynomialXform> affine = query<IPolynomialXform>(whole);
+        ComPtr<IPolynomialXform> affine = query<IPolynomialXform>(imageToMap);
         if (!affine || FAILED(affine->get_Order(&order)) || order != 1) {
-            Corners map;
-            std::copy(std::begin(image), std::end(image), map);
-            for (WKSPoint& corner : map) RETURN_IF_FAILED(whole->Transform(norvTransformForward, 1, &corner));
-            if (!fitAffine(image, map, affine)) return E_FAIL;
+            Corners mapCorners;
+            std::copy(std::begin(image), std::end(image), mapCorners);
+            for (WKSPoint& corner : mapCorners) RETURN_IF_FAILED(imageToMap->Transform(norvTransformForward, 1, &corner));
+            if (!fitAffine(image, mapCorners, affine)) return E_FAIL;
             extended = true;
         }
         RETURN_IF_FAILED(numbersOf(affine.get(), numbers));

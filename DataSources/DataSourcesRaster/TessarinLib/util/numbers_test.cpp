@@ -197,17 +197,17 @@ TEST(Numbers, ElevationsRoundTheWorld) {
     };
     const auto fromWest = world(-180, 10, 4326), fromZero = world(0, 10, 4326), map = world(-180 * degree, 10 * degree, 3857);
     struct Case { IRaster* raster; double west, east, average, minimum, maximum; };
-    for (const Case& one : {Case{fromWest.get(), 260, 280, 8.5, 8, 9}, {fromWest.get(), 170, 190, 17.5, 0, 35},
-                            {fromWest.get(), -210, -170, 25.5, 0, 35}, {fromZero.get(), -100, -80, 26.5, 26, 27},
-                            {fromZero.get(), -10, 10, 17.5, 0, 35}, {map.get(), 170, 190, 17.5, 0, 35},
-                            {map.get(), -100, -80, 8.5, 8, 9}}) {
-        SCOPED_TRACE(testing::Message() << one.west << " to " << one.east);
+    for (const Case& test : {Case{fromWest.get(), 260, 280, 8.5, 8, 9}, {fromWest.get(), 170, 190, 17.5, 0, 35},
+                             {fromWest.get(), -210, -170, 25.5, 0, 35}, {fromZero.get(), -100, -80, 26.5, 26, 27},
+                             {fromZero.get(), -10, 10, 17.5, 0, 35}, {map.get(), 170, 190, 17.5, 0, 35},
+                             {map.get(), -100, -80, 8.5, 8, 9}}) {
+        SCOPED_TRACE(testing::Message() << test.west << " to " << test.east);
         double average = 0, minimum = 0, maximum = 0;
-        const auto area = makeEnvelope(one.west, -9, one.east, 9, spatialReference(4326).get());
-        ASSERT_EQ(ComputeAverageZ(one.raster, query<IGeometry>(area).get(), &average, &minimum, &maximum), S_OK);
-        EXPECT_NEAR(average, one.average, 1e-6);
-        EXPECT_EQ(minimum, one.minimum);
-        EXPECT_EQ(maximum, one.maximum);
+        const auto area = makeEnvelope(test.west, -9, test.east, 9, spatialReference(4326).get());
+        ASSERT_EQ(ComputeAverageZ(test.raster, query<IGeometry>(area).get(), &average, &minimum, &maximum), S_OK);
+        EXPECT_NEAR(average, test.average, 1e-6);
+        EXPECT_EQ(minimum, test.minimum);
+        EXPECT_EQ(maximum, test.maximum);
     }
     for (const auto& [raster, longitude, expected] : {std::tuple(fromWest.get(), 265.0, 8.0), {fromZero.get(), -95.0, 26.0},
                                                       {fromZero.get(), 3.0, 0.0}, {fromZero.get(), 357.0, 35.0},
@@ -246,11 +246,11 @@ TEST(Numbers, VariantsAndArrays) {
     ComPtr<IDoubleArray> fromJson;
     ASSERT_EQ(ArrayToDouble(json.get(), &fromJson), S_OK);
     ASSERT_EQ(CopyDoubleValues(doubles.get(), fromJson.get()), S_OK);
-    double* all = nullptr;
+    double* numbers = nullptr;
     int32_t count = 0;
-    ASSERT_EQ(ArrayToDouble(fromJson.get(), &all, &count), S_OK);
-    EXPECT_EQ(std::vector(all, all + count), (std::vector<double>{2.9, -2.9, 3, 4, 5, 2.9, -2.9, 3, 4, 5}));
-    delete[] all;
+    ASSERT_EQ(ArrayToDouble(fromJson.get(), &numbers, &count), S_OK);
+    EXPECT_EQ(std::vector(numbers, numbers + count), (std::vector<double>{2.9, -2.9, 3, 4, 5, 2.9, -2.9, 3, 4, 5}));
+    delete[] numbers;
     double outside = 5;
     EXPECT_FALSE(VariantArrayToDouble(Variant(2.5), 0, &outside));
     EXPECT_EQ(outside, 5);

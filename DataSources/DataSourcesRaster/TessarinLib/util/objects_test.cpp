@@ -55,9 +55,9 @@ TEST(Objects, DigestsFollowTheContent) {
 TEST(Objects, PackInBytesAndFiles) {
     const TemporaryFolder folder;
     const String path = String((folder / "object").c_str());
-    for (const wchar_t* place : {static_cast<const wchar_t*>(L""), static_cast<const wchar_t*>(path)}) {
+    for (const wchar_t* filePath : {static_cast<const wchar_t*>(L""), static_cast<const wchar_t*>(path)}) {
         Variant packed;
-        ASSERT_EQ(PackObject(makeSet(L"name", Variant(L"value")).get(), place, packed), S_OK);
+        ASSERT_EQ(PackObject(makeSet(L"name", Variant(L"value")).get(), filePath, packed), S_OK);
         ComPtr<IUnknown> object;
         ASSERT_EQ(UnpackObject(packed, &object), S_OK);
         Variant value;

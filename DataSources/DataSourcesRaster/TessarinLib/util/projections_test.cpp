@@ -100,8 +100,8 @@ TEST(Heights, BecomeMetres) {
     for (const auto& [reference, factor, value, expected] : cases) {
         RasterUtil::SpatialReferenceHelper helper(parse(reference).get());
         Variant converted = value;
-        double wanted = factor;
-        ASSERT_EQ(helper.ConvertToMeter(&converted, &wanted), S_OK);
+        double unitFactor = factor;
+        ASSERT_EQ(helper.ConvertToMeter(&converted, &unitFactor), S_OK);
         EXPECT_NEAR(double(converted), expected, 1e-9);
         EXPECT_EQ(converted.vt, value.vt);
     }
@@ -262,9 +262,9 @@ TEST(Projections, OfTransforms) {
         check(xform->DefineFromControlPoints(makePoints(source, sourceSystem).get(), makePoints(moved, targetSystem).get(), 1));
         check(need<IGeodataXform>(xform)->putref_SpatialReference(spatialReference(32633).get()));
         EXPECT_EQ(Project(xform.get(), spatialReference(4326).get(), nullptr), expected);
-        WKSPoint place = expected == S_OK ? WKSPoint{15, 45.153} : source[0];
-        check(xform->Transform(norvTransformForward, 1, &place));
-        EXPECT_NEAR(place.x, expected == S_OK ? 15.00127 : 500100, 1e-5);
+        WKSPoint position = expected == S_OK ? WKSPoint{15, 45.153} : source[0];
+        check(xform->Transform(norvTransformForward, 1, &position));
+        EXPECT_NEAR(position.x, expected == S_OK ? 15.00127 : 500100, 1e-5);
     }
 }
 
@@ -417,9 +417,9 @@ TEST(Names, OfProducts) {
 TEST(Pixels, AtPlacesOnTheMap) {
     const auto raster = makeRaster({.columns = 4, .rows = 3, .bands = 2, .left = 100, .bottom = 200, .cellSize = 10});
     const auto feature = create<IImageFeaturePoint>(CLSID_ImageFeaturePoint);
-    const auto place = create<IPoint>(CLSID_Point);
-    place->PutCoords(125, 215);
-    feature->putref_Point(place.get());
+    const auto position = create<IPoint>(CLSID_Point);
+    position->PutCoords(125, 215);
+    feature->putref_Point(position.get());
     feature->put_Attribute(Variant(7));
     ComPtr<IImageFeaturePoint> pixel, map;
     ASSERT_EQ(MapToPixel(raster.get(), feature.get(), &pixel), S_OK);

@@ -129,11 +129,11 @@ TEST_F(RasterTypes, BandDefinitions) {
     EXPECT_EQ(GetBandDefinition(L"none of them", &bands), E_INVALIDARG);
     ComPtr<IStringArray> keywords, names;
     ASSERT_EQ(GetBandDefinitionKeywords(&keywords, &names), S_OK);
-    BString first, own;
+    BString first, name;
     keywords->get_Element(0, &first);
-    keywords->get_Element(5, &own);
+    keywords->get_Element(5, &name);
     EXPECT_EQ(String(first), L"NaturalColor");
-    EXPECT_EQ(String(own), L"Comet");
+    EXPECT_EQ(String(name), L"Comet");
 
     ComPtr<IStringArray> wellKnown, ofDataset;
     int32_t count = 0;
@@ -141,8 +141,8 @@ TEST_F(RasterTypes, BandDefinitions) {
     wellKnown->get_Count(&count);
     EXPECT_EQ(count, 22);
     ASSERT_EQ(GetBandNames(makeDataset({.bands = 2}).get(), &ofDataset), S_OK);
-    ofDataset->get_Element(1, &own);
-    EXPECT_EQ(String(own), L"Band_2");
+    ofDataset->get_Element(1, &name);
+    EXPECT_EQ(String(name), L"Band_2");
 
     ComPtr<IPropertySet> pan;
     Variant value;

@@ -121,10 +121,10 @@ TEST(SensorFiles, NorthAndTopOfPhotographs) {
         EXPECT_EQ(RasterUtil::GetNorthAngle(cells.get(), reference.get(), position.get(), &northOfPoint), S_OK);
         EXPECT_NEAR(northOfPoint, c.north, 0.1);
         const auto centre = makeEnvelope(4989.5, -4009.5, 5009.5, -3989.5, reference.get());
-        for (IEnvelope* shown : {static_cast<IEnvelope*>(nullptr), centre.get()}) {
+        for (IEnvelope* extent : {static_cast<IEnvelope*>(nullptr), centre.get()}) {
             double north = -1, top = -1;
-            EXPECT_EQ(RasterUtil::GetNorthAngle(reference.get(), shown, &north), S_OK);
-            EXPECT_EQ(RasterUtil::GetTopAngle(reference.get(), shown, &top), S_OK);
+            EXPECT_EQ(RasterUtil::GetNorthAngle(reference.get(), extent, &north), S_OK);
+            EXPECT_EQ(RasterUtil::GetTopAngle(reference.get(), extent, &top), S_OK);
             EXPECT_NEAR(north, c.north, 0.1);
             EXPECT_NEAR(top, c.top, 0.1);
         }

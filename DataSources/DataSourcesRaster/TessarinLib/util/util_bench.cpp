@@ -19,10 +19,10 @@ WKSPoint pointAt(int32_t i) { return {400000 + i % 1000 * 200., 5000000 + i / 10
 
 void PlainProj(benchmark::State& state) {
     PJ* const operation = proj_normalize_for_visualization(nullptr, proj_create_crs_to_crs(nullptr, "EPSG:32633", "EPSG:3857", nullptr));
-    std::vector<WKSPoint> all(points);
+    std::vector<WKSPoint> buffer(points);
     for (auto _ : state) {
-        for (int32_t i = 0; i < points; ++i) all[size_t(i)] = pointAt(i);
-        proj_trans_generic(operation, PJ_FWD, &all[0].x, sizeof(WKSPoint), points, &all[0].y, sizeof(WKSPoint), points, nullptr, 0, 0,
+        for (int32_t i = 0; i < points; ++i) buffer[size_t(i)] = pointAt(i);
+        proj_trans_generic(operation, PJ_FWD, &buffer[0].x, sizeof(WKSPoint), points, &buffer[0].y, sizeof(WKSPoint), points, nullptr, 0, 0,
                            nullptr, 0, 0);
     }
     proj_destroy(operation);
@@ -32,22 +32,22 @@ void ProjectPoints(benchmark::State& state) {
     const auto multipoint = createObject<IPointCollection>(CLSID_Multipoint);
     const auto geometry = query<IGeometry>(multipoint);
     const auto from = spatialReference(32633), to = spatialReference(3857);
-    std::vector<WKSPoint> all(points);
+    std::vector<WKSPoint> buffer(points);
     for (auto _ : state) {
-        for (int32_t i = 0; i < points; ++i) all[size_t(i)] = pointAt(i);
-        multipoint->SetPoints(points, all.data());
+        for (int32_t i = 0; i < points; ++i) buffer[size_t(i)] = pointAt(i);
+        multipoint->SetPoints(points, buffer.data());
         geometry->putref_SpatialReference(from.get());
         if (RasterUtil::Project(geometry.get(), to.get()) != S_OK) state.SkipWithError("not projected");
     }
 }
 
 const std::string& text() {
-    static const std::string made = [] {
-        std::string all;
-        for (int i = 0; all.size() < 16000000; ++i) all += std::to_string(i * 7919) + ',';
-        return all;
+    static const std::string numbers = [] {
+        std::string result;
+        for (int i = 0; result.size() < 16000000; ++i) result += std::to_string(i * 7919) + ',';
+        return result;
     }();
-    return made;
+    return numbers;
 }
 
 ComPtr<IMemoryBlobStream> makeBlob() {

@@ -18,7 +18,7 @@ public:
     AnomalyTest(const std::vector<double>& dates, const BandSeries& bands, const Coefficients& coefficients, std::vector<double> rmse,
                 double threshold)
         : dates(dates), bands(bands), coefficients(coefficients), rmse(std::move(rmse)), threshold(threshold), predicted(bands.size()) {
-        for (double& each : this->rmse) if (each <= 0) each = 1e-7;
+        for (double& error : this->rmse) if (error <= 0) error = 1e-7;
     }
     HRESULT operator()(int32_t position, bool& anomaly) {
         RETURN_IF_FAILED(TestSamplePredictValue(dates, coefficients, position, predicted));
@@ -84,33 +84,33 @@ struct Run {
             int16_t changed = 1;
             RETURN_IF_FAILED(CheckChangePointsLookBack(dates, bands, consecutive, threshold, coefficients, position, rmse, changed));
             if (!changed) continue;
-            Window before(size_t(position - start + 1));
-            std::iota(before.begin(), before.end(), start);
-            Coefficients fitted(bands.size(), std::vector<double>(8));
+            Window earlierWindow(size_t(position - start + 1));
+            std::iota(earlierWindow.begin(), earlierWindow.end(), start);
+            Coefficients earlierModel(bands.size(), std::vector<double>(8));
             std::vector<double> errors(bands.size());
-            RETURN_IF_FAILED(LeastSquareRegressionNoLimitation(dates, bands, before, fitted, errors));
-            RETURN_IF_FAILED(PopulateOutput(fitted, errors, start, position, segments));
+            RETURN_IF_FAILED(LeastSquareRegressionNoLimitation(dates, bands, earlierWindow, earlierModel, errors));
+            RETURN_IF_FAILED(PopulateOutput(earlierModel, errors, start, position, segments));
             start = position + 1;
             break;
         }
         return S_OK;
     }
 
-    HRESULT monitor(bool& broken) {
-        broken = false;
+    HRESULT monitor(bool& hasBreak) {
+        hasBreak = false;
         const int32_t last = window.back();
         if (count - last - 1 <= consecutive) return S_OK;
-        for (int32_t position = last + 1, refit = last + 1; position <= count - consecutive; ++position) {
+        for (int32_t position = last + 1, lastRefit = last + 1; position <= count - consecutive; ++position) {
             int16_t changed = 1;
             RETURN_IF_FAILED(CheckChangePoints(dates, bands, consecutive, threshold, window, coefficients, position, rmse, changed));
             if (changed) {
                 RETURN_IF_FAILED(PopulateOutput(coefficients, rmse, start, position - 1, segments));
                 start = position;
-                broken = true;
+                hasBreak = true;
                 return S_OK;
             }
-            if (refit < count && dates[size_t(position)] - dates[size_t(refit)] >= updateInterval) {
-                refit = position + 1;
+            if (lastRefit < count && dates[size_t(position)] - dates[size_t(lastRefit)] >= updateInterval) {
+                lastRefit = position + 1;
                 RETURN_IF_FAILED(LeastSquareRegression(dates, bands, window, coefficients, rmse));
             }
         }
@@ -118,10 +118,10 @@ struct Run {
     }
 
     HRESULT operator()() {
-        for (bool broken = true; broken;) {
+        for (bool hasBreak = true; hasBreak;) {
             RETURN_IF_FAILED(findModel());
             RETURN_IF_FAILED(lookBack());
-            RETURN_IF_FAILED(monitor(broken));
+            RETURN_IF_FAILED(monitor(hasBreak));
             if (count - start - 1 <= 12) break;
         }
         // A short remainder repeats the last model.
@@ -193,23 +193,23 @@ HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands
     return guarded([&] {
         segments.clear();
         if (consecutiveAnomalies < 1 || modelBands.empty()) return E_INVALIDARG;
-        Window seen(dates.size());  // without the dates at which a band has no value
-        std::iota(seen.begin(), seen.end(), 0);
-        for (const auto* positions : {&modelBands, &tmaskBands})
-            for (const int32_t band : *positions) {
+        Window validIndexes(dates.size());  // without the dates at which a band has no value
+        std::iota(validIndexes.begin(), validIndexes.end(), 0);
+        for (const auto* bandList : {&modelBands, &tmaskBands})
+            for (const int32_t band : *bandList) {
                 if (band < 0 || size_t(band) >= bands.size() || bands[size_t(band)].size() < dates.size()) return E_INVALIDARG;
-                std::erase_if(seen, [&](int32_t date) { return !std::isfinite(bands[size_t(band)][size_t(date)]); });
+                std::erase_if(validIndexes, [&](int32_t date) { return !std::isfinite(bands[size_t(band)][size_t(date)]); });
             }
-        const std::vector<double> seenDates = valuesAt(seen, dates);
-        if (seen.size() < 12 || seenDates.back() - seenDates.front() < year) return E_FAIL;
-        BandSeries model, tmask;
-        for (const int32_t band : modelBands) model.push_back(valuesAt(seen, bands[size_t(band)]));
-        for (const int32_t band : tmaskBands) tmask.push_back(valuesAt(seen, bands[size_t(band)]));
+        const std::vector<double> validDates = valuesAt(validIndexes, dates);
+        if (validIndexes.size() < 12 || validDates.back() - validDates.front() < year) return E_FAIL;
+        BandSeries modelSeries, tmaskSeries;
+        for (const int32_t band : modelBands) modelSeries.push_back(valuesAt(validIndexes, bands[size_t(band)]));
+        for (const int32_t band : tmaskBands) tmaskSeries.push_back(valuesAt(validIndexes, bands[size_t(band)]));
         const double threshold = chisqrValue(1 - changeProbability, int(modelBands.size()));
-        const HRESULT hr = Run{seenDates, model, tmask, threshold, updateInterval, consecutiveAnomalies, segments}();
+        const HRESULT hr = Run{validDates, modelSeries, tmaskSeries, threshold, updateInterval, consecutiveAnomalies, segments}();
         for (auto& [range, models] : segments) {
             const size_t first = size_t(range.first), last = size_t(range.second);
-            range = {seen[first], last + 1 < seen.size() ? seen[last + 1] - 1 : seen[last]};
+            range = {validIndexes[first], last + 1 < validIndexes.size() ? validIndexes[last + 1] - 1 : validIndexes[last]};
         }
         return hr;
     });

@@ -10,7 +10,7 @@ namespace RasterUtil {
 
 namespace {
 
-constexpr size_t fewest = 12;  // the smallest number of observations for a model
+constexpr size_t minObservations = 12;  // the smallest number of observations for a model
 constexpr double year = 365.25;
 
 int32_t coefficientsFor(size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
@@ -31,7 +31,7 @@ double predict(const double* row, const std::vector<double>& coefficients, int32
     return sum;
 }
 
-bool fits(const std::vector<double>& dates, const BandSeries& bands, const Window& window) {
+bool isValidWindow(const std::vector<double>& dates, const BandSeries& bands, const Window& window) {
     const auto shortest = std::min_element(bands.begin(), bands.end(), [](const auto& a, const auto& b) { return a.size() < b.size(); });
     const size_t length = shortest == bands.end() ? dates.size() : std::min(dates.size(), shortest->size());
     return std::all_of(window.begin(), window.end(), [&](int32_t position) { return position >= 0 && size_t(position) < length; });
@@ -40,7 +40,7 @@ bool fits(const std::vector<double>& dates, const BandSeries& bands, const Windo
 HRESULT fit(const std::vector<double>& dates, const BandSeries& bands, const Window& window, Coefficients& coefficients,
             std::vector<double>& rmse) {
     const int32_t observations = int32_t(window.size()), count = coefficientsFor(window.size());
-    if (coefficients.size() < bands.size() || rmse.size() < bands.size() || !fits(dates, bands, window)) return E_INVALIDARG;
+    if (coefficients.size() < bands.size() || rmse.size() < bands.size() || !isValidWindow(dates, bands, window)) return E_INVALIDARG;
     cv::Mat1d design(observations, count), values(observations, 1);
     for (int32_t i = 0; i < observations; ++i) designRow(dates[size_t(window[size_t(i)])], count, design[i]);
     const cv::Mat1d transposed = design.t(), normal = transposed * design;
@@ -64,7 +64,7 @@ HRESULT fit(const std::vector<double>& dates, const BandSeries& bands, const Win
 
 HRESULT LeastSquareRegression(const std::vector<double>& dates, const BandSeries& bands, const Window& window, Coefficients& coefficients,
                               std::vector<double>& rmse) {
-    return window.size() < fewest ? E_FAIL : fit(dates, bands, window, coefficients, rmse);
+    return window.size() < minObservations ? E_FAIL : fit(dates, bands, window, coefficients, rmse);
 }
 
 HRESULT LeastSquareRegressionNoLimitation(const std::vector<double>& dates, const BandSeries& bands, const Window& window,
@@ -91,21 +91,21 @@ HRESULT TmaskDetection(const std::vector<double>& dates, const BandSeries& bands
     Coefficients coefficients(bands.size());
     std::vector<double> rmse(bands.size());
     for (;; window.push_back(window.back() + 1)) {
-        if (window.size() < fewest || size_t(window.back()) + 1 >= dates.size()) return E_FAIL;
+        if (window.size() < minObservations || size_t(window.back()) + 1 >= dates.size()) return E_FAIL;
         const int32_t count = coefficientsFor(window.size());
-        for (auto& each : coefficients) each.assign(size_t(count), 0);
+        for (auto& bandCoefficients : coefficients) bandCoefficients.assign(size_t(count), 0);
         RETURN_IF_FAILED(fit(dates, bands, window, coefficients, rmse));
-        Window kept;
+        Window inliers;
         for (const int32_t position : window) {
             double row[8];
             designRow(dates[size_t(position)], count, row);
-            bool outlier = false;
-            for (size_t band = 0; band < bands.size() && !outlier; ++band)
-                outlier = std::abs(bands[band][size_t(position)] - predict(row, coefficients[band], count)) > 4.42 * rmse[band];
-            if (!outlier) kept.push_back(position);
+            bool isOutlier = false;
+            for (size_t band = 0; band < bands.size() && !isOutlier; ++band)
+                isOutlier = std::abs(bands[band][size_t(position)] - predict(row, coefficients[band], count)) > 4.42 * rmse[band];
+            if (!isOutlier) inliers.push_back(position);
         }
-        if (kept.size() < fewest || dates[size_t(kept.back())] - dates[size_t(kept.front())] < year) continue;
-        window = std::move(kept);
+        if (inliers.size() < minObservations || dates[size_t(inliers.back())] - dates[size_t(inliers.front())] < year) continue;
+        window = std::move(inliers);
         return S_OK;
     }
 }

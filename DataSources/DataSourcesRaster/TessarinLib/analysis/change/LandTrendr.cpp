@@ -82,30 +82,30 @@ HRESULT LandTrendrRegression(const Observations& observations, const wchar_t* co
         RETURN_IF_FAILED(VetVerts3(years.x, years.y, vertices, maxVertices, recovery));
         if (vertices.size() < 2) return E_FAIL;
 
-        const bool ownBand = outputBand == segmentationBand;
+        const bool isSameBand = outputBand == segmentationBand;
         if (vertices.size() == 2) {
             const double rise = years.y.back() - years.y.front(), slope = rise / (years.x.back() - years.x.front());
             TrendSegment& segment = segments.emplace_back(std::pair(0, sliceCount - 1), std::vector<std::vector<double>>());
-            if (ownBand) segment.second.push_back({slope, years.y.front() - slope * years.x.front(), 0, rise});
+            if (isSameBand) segment.second.push_back({slope, years.y.front() - slope * years.x.front(), 0, rise});
         } else {
             std::vector<RegressionInfo> models;
             RETURN_IF_FAILED(modelSequence(years, vertices, {recovery, recoveryThreshold}, models));
-            int32_t chosen = -1;
-            RETURN_IF_FAILED(PickBestModel6(models, chosen, bestModelProportion, pValueThreshold));
-            if (chosen < 0) return E_FAIL;
-            const RegressionInfo& model = models[size_t(chosen)];
+            int32_t modelIndex = -1;
+            RETURN_IF_FAILED(PickBestModel6(models, modelIndex, bestModelProportion, pValueThreshold));
+            if (modelIndex < 0) return E_FAIL;
+            const RegressionInfo& model = models[size_t(modelIndex)];
             vertices = model.vertices;
             if (int64_t(vertices.size()) > maxVertices) return E_FAIL;
             for (int32_t k = 0; size_t(k) + 1 < vertices.size(); ++k) {
                 std::pair<int32_t, int32_t> range;
                 RETURN_IF_FAILED(CalculateFittingRange(years.slices, vertices, k, k + 1, sliceCount, range.first, range.second));
                 TrendSegment& segment = segments.emplace_back(range, std::vector<std::vector<double>>());
-                if (ownBand)
+                if (isSameBand)
                     segment.second.push_back(
                         describe(years, model.fittedValues, size_t(vertices[size_t(k)]), size_t(vertices[size_t(k) + 1])));
             }
         }
-        if (!ownBand) return FittingOneBand(outputBand, years.x, years.values, vertices, segments);
+        if (!isSameBand) return FittingOneBand(outputBand, years.x, years.values, vertices, segments);
         if (!fitAllBands) return S_OK;
         for (int32_t band = 0; size_t(band) < years.values[0].size(); ++band)
             if (band != segmentationBand) RETURN_IF_FAILED(FittingOneBand(band, years.x, years.values, vertices, segments));

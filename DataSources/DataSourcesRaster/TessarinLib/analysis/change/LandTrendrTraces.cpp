@@ -78,15 +78,15 @@ HRESULT AnchoredRegression(const std::vector<double>& x, const std::vector<doubl
 
 HRESULT FillLine(const std::vector<double>& x, const std::vector<double>& endTimes, const std::vector<double>& endValues,
                  std::vector<double>& line, double& slope) {
-    Line direct;
-    if (endTimes.size() != 2 || endValues.size() != 2 || !connect(endTimes[0], endValues[0], endTimes[1], endValues[1], direct))
+    Line chord;
+    if (endTimes.size() != 2 || endValues.size() != 2 || !connect(endTimes[0], endValues[0], endTimes[1], endValues[1], chord))
         return E_FAIL;
     const auto positionOf = [&](double time) {
         const auto found = std::find(x.begin(), x.end(), time);
         return found == x.end() ? size_t(0) : size_t(found - x.begin());
     };
     const size_t first = positionOf(endTimes[0]), last = positionOf(endTimes[1]);
-    slope = direct.slope;
+    slope = chord.slope;
     line.clear();
     for (size_t i = first; i <= last && i < x.size(); ++i) line.push_back(endValues[0] + (x[i] - x[first]) * slope);
     return S_OK;
@@ -107,40 +107,40 @@ HRESULT FindBestTrace(const std::vector<double>& x, const std::vector<double>& y
     if (vertices.size() < 2) return E_FAIL;
     if (segmentCount < 1 || size_t(segmentCount) != vertices.size() - 1 || x.size() != y.size() || !change::areVertices(vertices, x.size()))
         return E_INVALIDARG;
-    BestFitModel found{y, std::vector<double>(size_t(segmentCount)), {}};
-    for (const int32_t vertex : vertices) found.vertexValues.push_back(y[size_t(vertex)]);
+    BestFitModel result{y, std::vector<double>(size_t(segmentCount)), {}};
+    for (const int32_t vertex : vertices) result.vertexValues.push_back(y[size_t(vertex)]);
     for (size_t k = 0; k + 1 < vertices.size(); ++k) {
         const size_t first = size_t(vertices[k]), last = size_t(vertices[k + 1]), count = last - first + 1;
-        double &start = found.vertexValues[k], &end = found.vertexValues[k + 1];
+        double &start = result.vertexValues[k], &end = result.vertexValues[k + 1];
         Line line = change::leastSquares(&x[first], &y[first], count);
         if (k > 0) {  // later segments start where the previous one ended
-            Line direct;
-            if (!connect(x[first], start, x[last], end, direct) || !change::fitAnchored(&x[first], &y[first], count, start, line))
+            Line chord;
+            if (!connect(x[first], start, x[last], end, chord) || !change::fitAnchored(&x[first], &y[first], count, start, line))
                 return E_FAIL;
-            if (squaredError(line, &x[first], &y[first], count) > squaredError(direct, &x[first], &y[first], count)) line = direct;
+            if (squaredError(line, &x[first], &y[first], count) > squaredError(chord, &x[first], &y[first], count)) line = chord;
         }
-        evaluateLine(line, x, first, last, found.fittedValues);
-        start = found.fittedValues[first];
-        end = found.fittedValues[last];
-        found.segmentSlopes[k] = line.slope;
+        evaluateLine(line, x, first, last, result.fittedValues);
+        start = result.fittedValues[first];
+        end = result.fittedValues[last];
+        result.segmentSlopes[k] = line.slope;
     }
-    trace = std::move(found);
+    trace = std::move(result);
     return S_OK;
 }
 
 HRESULT CalcFittingStats3(const std::vector<double>& y, const std::vector<double>& fitted, int32_t parameterCount, RegressionInfo& info) {
     if (y.size() != fitted.size()) return E_FAIL;
     const double mean = std::accumulate(y.begin(), y.end(), 0.0) / double(y.size());
-    double total = 0, left = 0;
-    for (size_t i = 0; i < y.size(); ++i) total += (y[i] - mean) * (y[i] - mean), left += (y[i] - fitted[i]) * (y[i] - fitted[i]);
-    left = std::min(total, left);
-    const double freedom = double(y.size()) - parameterCount - 1;
+    double total = 0, residual = 0;
+    for (size_t i = 0; i < y.size(); ++i) total += (y[i] - mean) * (y[i] - mean), residual += (y[i] - fitted[i]) * (y[i] - fitted[i]);
+    residual = std::min(total, residual);
+    const double degreesOfFreedom = double(y.size()) - parameterCount - 1;
     info.fStatistic = 0;
     info.pValue = 1;
-    if (freedom > 0) {
-        const double unexplained = left / freedom, explained = (total - left) / parameterCount;
+    if (degreesOfFreedom > 0) {
+        const double unexplained = residual / degreesOfFreedom, explained = (total - residual) / parameterCount;
         info.fStatistic = unexplained == 0 ? 1e8 : explained < 1e-7 ? 1e-7 : explained / unexplained;
-        info.pValue = unexplained == 0 ? 0 : PValueFTest(info.fStatistic, parameterCount, freedom);
+        info.pValue = unexplained == 0 ? 0 : PValueFTest(info.fStatistic, parameterCount, degreesOfFreedom);
     }
     info.fittedValues = fitted;
     return S_OK;
@@ -177,14 +177,14 @@ HRESULT TakeOutWeakest2(const RegressionInfo& model, const std::vector<double>& 
         else vertexValues.back() = y.back() = y[y.size() - 2];
     }
     if (weakest == 0) {
-        double least = std::numeric_limits<double>::infinity();
+        double lowestCost = std::numeric_limits<double>::infinity();
         for (size_t k = 1; k + 1 < vertices.size(); ++k) {
             const size_t first = size_t(vertices[k - 1]), last = size_t(vertices[k + 1]);
             const double span = x[last] - x[first];
             Line line;
             if (!(span > 0) || !connect(x[first], vertexValues[k - 1], x[last], vertexValues[k + 1], line)) return E_FAIL;
             const double cost = squaredError(line, &x[first], &y[first], last - first + 1) / span;
-            if (weakest == 0 || cost < least) least = cost, weakest = k;
+            if (weakest == 0 || cost < lowestCost) lowestCost = cost, weakest = k;
         }
     }
     TakeOutWeakest2Info result{vertices, std::move(vertexValues), std::vector<double>(x.size()), std::vector<double>(vertices.size() - 2)};
@@ -195,14 +195,14 @@ HRESULT TakeOutWeakest2(const RegressionInfo& model, const std::vector<double>& 
     return S_OK;
 }
 
-HRESULT PickBestModel6(const std::vector<RegressionInfo>& models, int32_t& chosen, double bestModelProportion, double pValueThreshold) {
+HRESULT PickBestModel6(const std::vector<RegressionInfo>& models, int32_t& choice, double bestModelProportion, double pValueThreshold) {
     if (models.empty()) return E_FAIL;
     double smallest = std::numeric_limits<double>::max();
-    for (const RegressionInfo& each : models) smallest = std::min(smallest, each.pValue);
-    const auto best = std::find_if(models.begin(), models.end(), [&](const RegressionInfo& each) {
-        return each.pValue <= smallest * bestModelProportion || each.pValue <= pValueThreshold;
+    for (const RegressionInfo& model : models) smallest = std::min(smallest, model.pValue);
+    const auto best = std::find_if(models.begin(), models.end(), [&](const RegressionInfo& model) {
+        return model.pValue <= smallest * bestModelProportion || model.pValue <= pValueThreshold;
     });
-    if (best != models.end()) chosen = int32_t(best - models.begin());
+    if (best != models.end()) choice = int32_t(best - models.begin());
     return S_OK;
 }
 
@@ -224,12 +224,12 @@ HRESULT FittingOneBand(int32_t band, const std::vector<double>& x, const std::ve
         Line line = change::leastSquares(&x[first], &y[first], count);
         double error = squaredError(line, &x[first], &y[first], count);
         if (k > 0) {
-            Line direct;
-            if (!change::fitAnchored(&x[first], &y[first], count, anchor, line) || !connect(x[first], y[first], x[last], y[last], direct))
+            Line chord;
+            if (!change::fitAnchored(&x[first], &y[first], count, anchor, line) || !connect(x[first], y[first], x[last], y[last], chord))
                 return E_FAIL;
             error = squaredError(line, &x[first], &y[first], count);
-            if (const double directError = squaredError(direct, &x[first], &y[first], count); error > directError)
-                line = direct, error = directError;
+            if (const double directError = squaredError(chord, &x[first], &y[first], count); error > directError)
+                line = chord, error = directError;
         }
         segments[k].second.push_back({line.slope, line.intercept(), std::sqrt(error / double(count)), line.slope * (x[last] - x[first])});
         anchor = line.at(x[last]);

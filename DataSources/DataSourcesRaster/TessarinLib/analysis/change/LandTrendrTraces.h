@@ -61,8 +61,8 @@ TESSARIN_API HRESULT FillFromVertices(const std::vector<double>& x, const std::v
                                       const std::vector<double>& vertexValues, int32_t segmentCount, int32_t yearCount,
                                       FillVerticesInfo& trace);
 // Chooses the first model whose p-value is at most the threshold, or at most bestModelProportion times the smallest p-value. If there is no
-// such model, `chosen` is unchanged.
-TESSARIN_API HRESULT PickBestModel6(const std::vector<RegressionInfo>& models, int32_t& chosen, double bestModelProportion,
+// such model, `choice` is unchanged.
+TESSARIN_API HRESULT PickBestModel6(const std::vector<RegressionInfo>& models, int32_t& choice, double bestModelProportion,
                                     double pValueThreshold);
 // Fits the segments to the yearly values of a band, and appends the result to each.
 TESSARIN_API HRESULT FittingOneBand(int32_t band, const std::vector<double>& x, const std::vector<std::vector<double>>& yearlyValues,

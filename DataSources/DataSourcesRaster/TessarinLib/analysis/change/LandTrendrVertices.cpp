@@ -54,10 +54,10 @@ size_t splitPoint(const double* x, const double* y, size_t count, bool isFirst, 
 
 bool angleScore(const std::vector<double>& x, const std::vector<double>& y, const std::vector<int32_t>& vertices, size_t k, double range,
                 double recovery, double& score) {
-    const size_t before = size_t(vertices[k - 1]), here = size_t(vertices[k]), after = size_t(vertices[k + 1]);
-    const double dx1 = x[here] - x[before], dx2 = x[after] - x[here], drop = y[after] - y[here];
+    const size_t left = size_t(vertices[k - 1]), middle = size_t(vertices[k]), right = size_t(vertices[k + 1]);
+    const double dx1 = x[middle] - x[left], dx2 = x[right] - x[middle], drop = y[right] - y[middle];
     if (dx1 == 0 || dx2 == 0) return false;
-    score = std::abs(std::atan((y[here] - y[before]) / dx1) - std::atan(drop / dx2)) * (1 + std::max(0.0, -2 * recovery * drop / range));
+    score = std::abs(std::atan((y[middle] - y[left]) / dx1) - std::atan(drop / dx2)) * (1 + std::max(0.0, -2 * recovery * drop / range));
     return true;
 }
 }
@@ -66,9 +66,9 @@ HRESULT FindCorrection(const std::vector<double>& y, std::vector<double>& propor
     if (y.size() < 2) return E_FAIL;
     if (proportions.size() < y.size() || corrections.size() < y.size()) return E_INVALIDARG;
     for (size_t i = 1; i + 1 < y.size(); ++i) {
-        const double apart = std::abs(y[i - 1] - y[i + 1]);
+        const double difference = std::abs(y[i - 1] - y[i + 1]);
         const double height = std::max(std::abs(y[i] - y[i - 1]), std::abs(y[i] - y[i + 1]));
-        proportions[i] = 1 - apart / (height == 0 ? apart : height);
+        proportions[i] = 1 - difference / (height == 0 ? difference : height);
         corrections[i] = ((y[i - 1] + y[i + 1]) / 2 - y[i]) * proportions[i];
     }
     return S_OK;
@@ -111,7 +111,7 @@ HRESULT FindVertices(const std::vector<double>& x, const std::vector<double>& y,
                      int32_t vertexCountOvershoot, double recovery, int16_t preventOneYearRecovery) {
     if (x.empty() || x.size() != y.size()) return E_FAIL;
     const int32_t last = int32_t(x.size()) - 1;
-    const int64_t wanted = std::min<int64_t>(int64_t(maxVertices) + vertexCountOvershoot, last - 1);
+    const int64_t targetCount = std::min<int64_t>(int64_t(maxVertices) + vertexCountOvershoot, last - 1);
     vertices.assign({0});
     if (last > 0) vertices.push_back(last);
     const auto scoreOf = [&](size_t k) {
@@ -119,16 +119,16 @@ HRESULT FindVertices(const std::vector<double>& x, const std::vector<double>& y,
         return score(&x[first], &y[first], size_t(vertices[k + 1]) - first + 1);
     };
     std::vector<double> scores(1, last > 0 ? scoreOf(0) : 0);
-    while (int64_t(vertices.size()) < wanted) {
-        std::vector<double> open = scores;  // 0 for segments found to have no split point
+    while (int64_t(vertices.size()) < targetCount) {
+        std::vector<double> openScores = scores;  // 0 for segments found to have no split point
         for (int32_t attempt = 1;; ++attempt) {
-            const size_t worst = size_t(std::max_element(open.begin(), open.end()) - open.begin());
-            if (open[worst] == 0) return S_OK;
+            const size_t worst = size_t(std::max_element(openScores.begin(), openScores.end()) - openScores.begin());
+            if (openScores[worst] == 0) return S_OK;
             const size_t first = size_t(vertices[worst]), count = size_t(vertices[worst + 1]) - first + 1;
             const size_t split =
-                splitPoint(&x[first], &y[first], count, worst == 0, worst + 1 == open.size(), recovery, preventOneYearRecovery != 0);
+                splitPoint(&x[first], &y[first], count, worst == 0, worst + 1 == openScores.size(), recovery, preventOneYearRecovery != 0);
             if (attempt > 100) return E_FAIL;
-            if (split == 0) { open[worst] = 0; continue; }
+            if (split == 0) { openScores[worst] = 0; continue; }
             vertices.insert(vertices.begin() + ptrdiff_t(worst) + 1, int32_t(first + split));
             scores[worst] = scoreOf(worst);
             scores.insert(scores.begin() + ptrdiff_t(worst) + 1, scoreOf(worst + 1));
@@ -166,13 +166,13 @@ HRESULT VetVerts3(const std::vector<double>& x, const std::vector<double>& y, st
     if (x.empty() || *highest == *lowest) return keepEnds();
     const auto [earliest, latest] = std::minmax_element(x.begin(), x.end());
     const double span = *latest - *earliest;  // angles are computed with values scaled to the time span
-    std::vector<double> scaled(y.size()), scores;
-    for (size_t i = 0; i < y.size(); ++i) scaled[i] = (y[i] - *lowest) / (*highest - *lowest) * span;
-    RETURN_IF_FAILED(AngleDiff(x, scaled, vertices, scores, span, -1, recovery));
+    std::vector<double> scaledY(y.size()), scores;
+    for (size_t i = 0; i < y.size(); ++i) scaledY[i] = (y[i] - *lowest) / (*highest - *lowest) * span;
+    RETURN_IF_FAILED(AngleDiff(x, scaledY, vertices, scores, span, -1, recovery));
     if (*std::max_element(scores.begin(), scores.end()) == 0) return keepEnds();
     for (; excess > 0 && !scores.empty(); --excess) {
         vertices.erase(vertices.begin() + 1 + (std::min_element(scores.begin(), scores.end()) - scores.begin()));
-        RETURN_IF_FAILED(AngleDiff(x, scaled, vertices, scores, span, -1, recovery));
+        RETURN_IF_FAILED(AngleDiff(x, scaledY, vertices, scores, span, -1, recovery));
     }
     return S_OK;
 }

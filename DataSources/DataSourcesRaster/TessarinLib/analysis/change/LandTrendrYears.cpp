@@ -49,25 +49,25 @@ public:
         if (monthAndDay == text) return;
         years.clear();
         monthAndDay = text;
-        dashed = text;
-        std::replace_if(dashed.begin(), dashed.end(), [](wchar_t c) { return c == L'/' || c == L'\\'; }, L'-');
+        dashedDate = text;
+        std::replace_if(dashedDate.begin(), dashedDate.end(), [](wchar_t c) { return c == L'/' || c == L'\\'; }, L'-');
     }
     HRESULT find(int32_t year, YearDates& dates) {
-        if (std::count(dashed.begin(), dashed.end(), L'-') != 1) return E_INVALIDARG;  // month and day
-        if (const auto known = years.find(year); known != years.end()) { dates = known->second; return S_OK; }
+        if (std::count(dashedDate.begin(), dashedDate.end(), L'-') != 1) return E_INVALIDARG;  // month and day
+        if (const auto entry = years.find(year); entry != years.end()) { dates = entry->second; return S_OK; }
         const auto parse = [](int64_t year, const std::wstring& day, double& date) {
             return StringToTime((std::to_wstring(year) + L"-" + day).c_str(), &date);
         };
         RETURN_IF_FAILED(parse(year, L"01-01", dates.start));
         RETURN_IF_FAILED(parse(int64_t(year) + 1, L"01-01", dates.next));
-        RETURN_IF_FAILED(parse(year, dashed, dates.target));
+        RETURN_IF_FAILED(parse(year, dashedDate, dates.target));
         if (years.size() >= 10000) years.clear();
         years.emplace(year, dates);
         return S_OK;
     }
 
 private:
-    std::wstring monthAndDay, dashed;
+    std::wstring monthAndDay, dashedDate;
     std::unordered_map<int32_t, YearDates> years;
 };
 
@@ -100,42 +100,42 @@ HRESULT GetLandTrendrYearValues(IRaster* raster, IMultidimensionalInfo* info, co
         const int32_t count = int32_t(values.starts.size());
         if (count < minCount) return ChainError(RASTER_E_FEW_POINTS, IRasterFunction::iid, L"LandTrendrFunction");
         sliceTimes.resize(size_t(count));
-        const auto source = query<IMultidimensionalInfo2>(info);
+        const auto info2 = query<IMultidimensionalInfo2>(info);
         ComPtr<IArray> slices;
         int32_t sliceCount = 0;
-        if (!source || FAILED(source->GetAllSlices(&slices)) || !slices || FAILED(slices->get_Count(&sliceCount))) return E_FAIL;
-        const auto selection = query<IMultidimensionalRaster2>(raster);
-        if (sliceCount != count || !selection) return E_INVALIDARG;
+        if (!info2 || FAILED(info2->GetAllSlices(&slices)) || !slices || FAILED(slices->get_Count(&sliceCount))) return E_FAIL;
+        const auto raster2 = query<IMultidimensionalRaster2>(raster);
+        if (sliceCount != count || !raster2) return E_INVALIDARG;
 
-        const ComPtr<IDoubleArray> dated = createObject<IDoubleArray>(CLSID_DoubleArray);  // the dataset's own list must keep its values
-        if (!dated) return E_FAIL;
+        const ComPtr<IDoubleArray> newTimes = createObject<IDoubleArray>(CLSID_DoubleArray);  // the dataset's own list must keep its values
+        if (!newTimes) return E_FAIL;
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IUnknown> element;
             RETURN_IF_FAILED(slices->get_Element(i, &element));
             const auto slice = query<IMultidimensionalDefinition>(element);
             if (!slice) return E_FAIL;
-            RETURN_IF_FAILED(selection->putref_MultidimensionalDefinition(slice.get()));
+            RETURN_IF_FAILED(raster2->putref_MultidimensionalDefinition(slice.get()));
             int32_t rasters = 0;
-            RETURN_IF_FAILED(selection->get_RasterCount(&rasters));
+            RETURN_IF_FAILED(raster2->get_RasterCount(&rasters));
             if (rasters == 0) return E_UNEXPECTED;
             double value = 0, &time = sliceTimes[size_t(i)];
             if (rasters == 1) {
-                ComPtr<IMultidimensionalInfo> shown;
-                SliceValues own;
-                if (FAILED(selection->get_MultidimensionalInfo(&shown)) || FAILED(readValues(shown.get(), dimension, own)))
+                ComPtr<IMultidimensionalInfo> sliceInfo;
+                SliceValues sliceValues;
+                if (FAILED(raster2->get_MultidimensionalInfo(&sliceInfo)) || FAILED(readValues(sliceInfo.get(), dimension, sliceValues)))
                     return E_INVALIDARG;
-                if (own.starts.size() != 1) return E_UNEXPECTED;
-                value = own.starts[0];
-                time = (value + own.ends[0]) / 2;
+                if (sliceValues.starts.size() != 1) return E_UNEXPECTED;
+                value = sliceValues.starts[0];
+                time = (value + sliceValues.ends[0]) / 2;
             } else {
                 int32_t year = 0;
                 readYear((values.starts[size_t(i)] + values.ends[size_t(i)]) / 2, year);
                 RETURN_IF_FAILED(StringToTime((std::to_wstring(year) + L"-" + compositeDate).c_str(), &value));
                 time = value;
             }
-            RETURN_IF_FAILED(dated->Add(value));
+            RETURN_IF_FAILED(newTimes->Add(value));
         }
-        return dated.copyTo(dimensionValues);
+        return newTimes.copyTo(dimensionValues);
     });
 }
 
@@ -158,11 +158,11 @@ HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, 
         if (time < dates.start) return E_INVALIDARG;  // a second slice in one year
         if (!(time < dates.next)) continue;
         while (next != observations.end() && next->first < dates.start) ++next;  // skips observations of years without a slice
-        auto kept = observations.end();
+        auto best = observations.end();
         for (; next != observations.end() && next->first >= dates.start && next->first < dates.next; ++next)
-            if (kept == observations.end() || std::abs(next->first - dates.target) < std::abs(kept->first - dates.target)) kept = next;
-        if (kept != observations.end()) {
-            yearlyValues.push_back(kept->second);
+            if (best == observations.end() || std::abs(next->first - dates.target) < std::abs(best->first - dates.target)) best = next;
+        if (best != observations.end()) {
+            yearlyValues.push_back(best->second);
             yearlyTimes.push_back(time);
             yearSliceIndex.push_back(int32_t(slice));
         }

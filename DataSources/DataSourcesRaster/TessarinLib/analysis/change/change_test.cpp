@@ -450,14 +450,14 @@ TEST(LandTrendr, FromAFileToItsChanges) {
     EXPECT_EQ(std::tuple(found.startYear, found.endYear, found.sliceTimes), std::tuple(2000, 2014, expected.sliceTimes));
     EXPECT_EQ(GetLandTrendrYearRange(info.get(), found.startYear, found.endYear, found.sliceTimes, L"depth"), E_INVALIDARG);
 
-    ComPtr<IDoubleArray> values, own;
+    ComPtr<IDoubleArray> values, datasetTimes;
     EXPECT_EQ(GetLandTrendrYearValues(raster.get(), info.get(), L"07-01", 16, found.sliceTimes, &values, L"StdTime"), HRESULT(0x800482CA));
     ASSERT_EQ(GetLandTrendrYearValues(raster.get(), info.get(), L"07-01", 15, found.sliceTimes, &values, L"StdTime"), S_OK);
     EXPECT_EQ(found.sliceTimes, expected.sliceTimes);
     check(values->put_Element(0, 1));
-    check(info->GetDimensionValues(L"StdTime"_bstr, L"*"_bstr, &own, nullptr));
+    check(info->GetDimensionValues(L"StdTime"_bstr, L"*"_bstr, &datasetTimes, nullptr));
     double first = 0;
-    check(own->get_Element(0, &first));
+    check(datasetTimes->get_Element(0, &first));
     EXPECT_EQ(first, expected.sliceTimes[0]) << "the dataset's own list";
 
     for (const wchar_t* date : {L"08-02", L"8/2", L"08\\02"}) {

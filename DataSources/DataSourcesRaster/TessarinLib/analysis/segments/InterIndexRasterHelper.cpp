@@ -31,8 +31,8 @@ void InterIndexRasterHelper::CreateInterIndexFnFromSegmFn(const String& segmente
         companion = segmented.Left(segmented.ReverseFind(L'/') + 1) + name;
         return;
     }
-    for (const wchar_t* const known : {L".tif", L".tiff", L".png", L".bmp", L".vrk", L".mrf", L".img"})
-        if (extension.CompareNoCase(known) == 0) {
+    for (const wchar_t* const imageExtension : {L".tif", L".tiff", L".png", L".bmp", L".vrk", L".mrf", L".img"})
+        if (extension.CompareNoCase(imageExtension) == 0) {
             companion = path.GetPath(true) + name;
             return;
         }
@@ -96,16 +96,16 @@ HRESULT InterIndexRasterHelper::ComputeBlockExtent(IPnt* origin, IRaster* raster
 HRESULT InterIndexRasterHelper::ComputePosition(IEnvelope* envelope, IRaster* raster, IPnt* position) const {
     if (!envelope || !raster || !position) return E_POINTER;
     const auto props = query<IRasterProps>(raster);
-    WKSEnvelope box, wanted;
+    WKSEnvelope box, target;
     ComPtr<IPnt> cell;
     double cellWidth = 0, cellHeight = 0;
     if (!props) return E_FAIL;
     RETURN_IF_FAILED(readExtent(raster, *props, box));
     RETURN_IF_FAILED(props->MeanCellSize(&cell));
     RETURN_IF_FAILED(cell->QueryCoords(&cellWidth, &cellHeight));
-    RETURN_IF_FAILED(envelope->QueryCoords(&wanted.xmin, &wanted.ymin, &wanted.xmax, &wanted.ymax));
-    return position->PutCoords(std::floor((wanted.xmin - box.xmin) / cellWidth + 0.5),
-                               std::floor((box.ymax - wanted.ymax) / cellHeight + 0.5));
+    RETURN_IF_FAILED(envelope->QueryCoords(&target.xmin, &target.ymin, &target.xmax, &target.ymax));
+    return position->PutCoords(std::floor((target.xmin - box.xmin) / cellWidth + 0.5),
+                               std::floor((box.ymax - target.ymax) / cellHeight + 0.5));
 }
 
 }

@@ -34,18 +34,18 @@ HRESULT SegmentAttributes::GetTilingParams(IEnvelope* envelope, IRaster* raster,
     RETURN_IF_FAILED(grid.cover(raster));
     ComPtr<IEnvelope> extent;
     ComPtr<IPnt> cell;
-    WKSEnvelope box, wanted;
+    WKSEnvelope box, window;
     double cx = 0, cy = 0;
     RETURN_IF_FAILED(props->get_Extent(&extent));
     RETURN_IF_FAILED(props->MeanCellSize(&cell));
     RETURN_IF_FAILED(extent->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax));
     RETURN_IF_FAILED(cell->QueryCoords(&cx, &cy));
     if (envelope) {
-        ComPtr<ISpatialReference> own, other;
-        props->get_SpatialReference(&own);
-        envelope->get_SpatialReference(&other);
-        if (!areSameReference(own.get(), other.get())) return E_NOTIMPL;
-        RETURN_IF_FAILED(envelope->QueryCoords(&wanted.xmin, &wanted.ymin, &wanted.xmax, &wanted.ymax));
+        ComPtr<ISpatialReference> rasterReference, envelopeReference;
+        props->get_SpatialReference(&rasterReference);
+        envelope->get_SpatialReference(&envelopeReference);
+        if (!areSameReference(rasterReference.get(), envelopeReference.get())) return E_NOTIMPL;
+        RETURN_IF_FAILED(envelope->QueryCoords(&window.xmin, &window.ymin, &window.xmax, &window.ymax));
     }
 
     x0 = y0 = 0;
@@ -59,10 +59,10 @@ HRESULT SegmentAttributes::GetTilingParams(IEnvelope* envelope, IRaster* raster,
         y0 = -std::trunc(tileHeight * top - box.ymax / cy + 0.5);
     }
     if (envelope) {
-        for (; tilesX > 0 && wanted.xmin >= box.xmin + (x0 + tileWidth) * cx; --tilesX) x0 += tileWidth;
-        for (; tilesY > 0 && box.ymax - (y0 + tileHeight) * cy >= wanted.ymax; --tilesY) y0 += tileHeight;
-        while (tilesX > 0 && box.xmin + (x0 + (tilesX - 1.0) * tileWidth) * cx >= wanted.xmax) --tilesX;
-        while (tilesY > 0 && wanted.ymin >= box.ymax - (y0 + (tilesY - 1.0) * tileHeight) * cy) --tilesY;
+        for (; tilesX > 0 && window.xmin >= box.xmin + (x0 + tileWidth) * cx; --tilesX) x0 += tileWidth;
+        for (; tilesY > 0 && box.ymax - (y0 + tileHeight) * cy >= window.ymax; --tilesY) y0 += tileHeight;
+        while (tilesX > 0 && box.xmin + (x0 + (tilesX - 1.0) * tileWidth) * cx >= window.xmax) --tilesX;
+        while (tilesY > 0 && window.ymin >= box.ymax - (y0 + (tilesY - 1.0) * tileHeight) * cy) --tilesY;
     }
     return tilesX >= 1 && tilesY >= 1 ? S_OK : E_FAIL;
 }

@@ -14,11 +14,11 @@ HRESULT SegmentAttributes::MergeBlocks(IPixelBlock* first, IPixelBlock* second, 
         if (output == first || output == second || a.width != b.width || a.height != b.height || !init) return E_FAIL;
         RETURN_IF_FAILED(init->Initialize(a.planes + b.planes, a.width, a.height, std::max(a.type, b.type)));
         // A pixel is valid if it is valid in its own band and in the first band of both inputs.
-        const auto stack = [&](IPixelBlock* source, int32_t band, int32_t place) {
-            BitMask mask(output, place);
+        const auto stack = [&](IPixelBlock* source, int32_t band, int32_t outputBand) {
+            BitMask mask(output, outputBand);
             mask.Copy(BitMask(source, band), 0, 0, 0, 0, 0, 0);
-            for (IPixelBlock* each : {first, second}) mask.Intersect(BitMask(each, 0), 0, 0, 0, 0, 0, 0);
-            return CopyBand(source, band, output, place);
+            for (IPixelBlock* input : {first, second}) mask.Intersect(BitMask(input, 0), 0, 0, 0, 0, 0, 0);
+            return CopyBand(source, band, output, outputBand);
         };
         for (int32_t band = 0; band < a.planes; ++band) RETURN_IF_FAILED(stack(first, band, band));
         for (int32_t band = 0; band < b.planes; ++band) RETURN_IF_FAILED(stack(second, band, a.planes + band));
@@ -37,7 +37,7 @@ HRESULT SegmentAttributes::CopyBand(IPixelBlock* source, int32_t sourceBand, IPi
     };
     if (!isSupported(from) || !isSupported(to)) return E_NOTIMPL;
     if (from.width != to.width || from.height != to.height || from.type > to.type) return E_FAIL;
-    const PixelPlane valid = planeOf(source, 0);  // the first band's mask applies to all
+    const PixelPlane maskPlane = planeOf(source, 0);  // the first band's mask applies to all
     if (from.type == to.type) {
         std::memcpy(to.data, from.data, from.count() * size_t(bytesPerPixel(from.type)));
         return S_OK;
@@ -48,7 +48,7 @@ HRESULT SegmentAttributes::CopyBand(IPixelBlock* source, int32_t sourceBand, IPi
             auto* const output = to.as<decltype(b)>();
             if constexpr (std::integral<decltype(a)> || std::floating_point<decltype(b)>)
                 for (size_t i = 0; i < from.count(); ++i)
-                    if (valid.isValid(i)) output[i] = static_cast<decltype(b)>(input[i]);
+                    if (maskPlane.isValid(i)) output[i] = static_cast<decltype(b)>(input[i]);
         });
     });
     return S_OK;

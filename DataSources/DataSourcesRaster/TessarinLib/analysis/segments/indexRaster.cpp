@@ -22,11 +22,11 @@ public:
         std::vector<size_t> border;  // from the bottom of the first column up, then along the first row
         for (size_t row = height - 1; row-- > 1;) border.push_back(row * width);
         for (size_t column = 0; column + 1 < width; ++column) border.push_back(column);
-        int32_t local = 0, before = 0;
+        int32_t local = 0, previousLabel = 0;
         for (const size_t pixel : border) {
             const int32_t label = index.isValid(pixel) && labels[pixel] > 0 ? labels[pixel] : 0;
-            if (label > 0 && label != before) ++local;
-            before = label;
+            if (label > 0 && label != previousLabel) ++local;
+            previousLabel = label;
             carried.emplace_back(pixel, label);
             labels[pixel] = label > 0 ? local : 0;
         }
@@ -46,31 +46,31 @@ public:
         std::vector<int32_t> globalOf(static_cast<size_t>(classes)), sizes(static_cast<size_t>(classes));
         for (const auto& [pixel, label] : carried)
             if (label > 0 && labels[pixel] > 0) {
-                int32_t& known = globalOf[size_t(labels[pixel])];
-                known = known == 0 ? global.Find(label) : global.Merge(known, label);
+                int32_t& globalLabel = globalOf[size_t(labels[pixel])];
+                globalLabel = globalLabel == 0 ? global.Find(label) : global.Merge(globalLabel, label);
             }
-        const auto reach = [&](bool isShared, size_t row, size_t column) {
+        const auto share = [&](bool isShared, size_t row, size_t column) {
             const size_t pixel = row * width + column;
             if (isShared && index.isValid(pixel) && labels[pixel] > 0 && globalOf[size_t(labels[pixel])] == 0)
                 globalOf[size_t(labels[pixel])] = global.NewLabel();
         };
         const auto& [left, top, right, bottom] = neighbours;
-        reach(top || left, 1, 1), reach(top || right, 1, width - 2), reach(bottom || left, height - 2, 1),
-            reach(bottom || right, height - 2, width - 2);
-        for (size_t column = 2; column + 2 < width; ++column) reach(top, 1, column);
-        for (size_t column = 2; column + 2 < width; ++column) reach(bottom, height - 2, column);
-        for (size_t row = 2; row + 2 < height; ++row) reach(left, row, 1);
-        for (size_t row = 2; row + 2 < height; ++row) reach(right, row, width - 2);
+        share(top || left, 1, 1), share(top || right, 1, width - 2), share(bottom || left, height - 2, 1),
+            share(bottom || right, height - 2, width - 2);
+        for (size_t column = 2; column + 2 < width; ++column) share(top, 1, column);
+        for (size_t column = 2; column + 2 < width; ++column) share(bottom, height - 2, column);
+        for (size_t row = 2; row + 2 < height; ++row) share(left, row, 1);
+        for (size_t row = 2; row + 2 < height; ++row) share(right, row, width - 2);
         for (size_t row = 1; row + 1 < height; ++row)
             for (size_t column = 1; column + 1 < width; ++column) {
                 const size_t pixel = row * width + column;
                 if (!index.isValid(pixel) || labels[pixel] <= 0) continue;
-                int32_t& known = globalOf[size_t(labels[pixel])];
-                if (known == 0) {
-                    known = nextIntra;
+                int32_t& globalLabel = globalOf[size_t(labels[pixel])];
+                if (globalLabel == 0) {
+                    globalLabel = nextIntra;
                     if (!interOnly && --nextIntra == INT32_MIN) return E_FAIL;
                 }
-                if (known < 0) largestIntra = std::max(largestIntra, ++sizes[size_t(labels[pixel])]);
+                if (globalLabel < 0) largestIntra = std::max(largestIntra, ++sizes[size_t(labels[pixel])]);
             }
         if (std::find(globalOf.begin() + std::min(classes, 1), globalOf.end(), 0) != globalOf.end()) return E_FAIL;
         for (size_t row = 0; row + 1 < height; ++row)

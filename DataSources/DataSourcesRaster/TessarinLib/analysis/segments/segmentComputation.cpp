@@ -18,16 +18,16 @@ struct Inputs {
     HRESULT check() {
         PixelPlane plane;
         RETURN_IF_FAILED(indexPlane(index.get(), plane));
-        const auto isAsLarge = [&](const auto& shape) { return shape.width == plane.width && shape.height == plane.height; };
+        const auto hasIndexSize = [&](const auto& shape) { return shape.width == plane.width && shape.height == plane.height; };
         if (segmented) {
             const auto shape = shapeOf(segmented.get());
             if (shape.type != rstPixelU8 || (shape.planes != 1 && shape.planes != 3 && shape.planes != 4)) return E_FAIL;
-            if (!isAsLarge(shape)) return E_INVALIDARG;
+            if (!hasIndexSize(shape)) return E_INVALIDARG;
             colourBands = shape.planes;
         }
         if (extra) {
             const auto shape = shapeOf(extra.get());
-            if (!isAsLarge(shape)) return E_INVALIDARG;
+            if (!hasIndexSize(shape)) return E_INVALIDARG;
             extraBands = shape.planes;
         }
         return S_OK;
@@ -149,7 +149,7 @@ HRESULT SegmentAttributes::ComputeRasters(IEnvelope* envelope, IRaster* index, I
     if (gathersMoments) spatialStats.assign(size_t(segments), {});
     if (!forOldClassifiers) RETURN_IF_FAILED(GetTilingParams(envelope, index, grid.x0, grid.y0, grid.columns, grid.rows));
 
-    const SegmentRows rows(mapper, segments), counted(mapper, segments, forOldClassifiers ? INT_MIN : 1);
+    const SegmentRows rows(mapper, segments), countedRows(mapper, segments, forOldClassifiers ? INT_MIN : 1);
     RETURN_IF_FAILED(grid.forEach([&](IPnt* corner, double x, double y) {
         PixelPlane plane;
         RETURN_IF_FAILED(index->Read(corner, inputs.index.get()));
@@ -157,7 +157,7 @@ HRESULT SegmentAttributes::ComputeRasters(IEnvelope* envelope, IRaster* index, I
         if (inputs.colourBands > 0)
             RETURN_IF_FAILED(forOldClassifiers ? segmented->Read(corner, inputs.segmented.get())
                                                : colourSource.read(corner, inputs.segmented.get()));
-        CountPixels(plane, inputs.colours(), counted);
+        CountPixels(plane, inputs.colours(), countedRows);
         if (gathersMoments) GatherMoments(plane, rows, x, y);
         if (inputs.extraBands == 0) return S_OK;
         RETURN_IF_FAILED(extraSource.read(corner, inputs.extra.get()));

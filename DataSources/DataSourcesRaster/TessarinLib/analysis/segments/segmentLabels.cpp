@@ -37,29 +37,29 @@ template <class Use> void forEachOwnPixel(const PixelPlane& plane, const Use& us
 
 // Labels from an earlier block must be consecutive from 1 on.
 HRESULT takeCarriedLabels(const PixelPlane& index, LabelTable& table) {
-    std::vector<int32_t> carried;
+    std::vector<int32_t> carriedLabels;
     const auto take = [&](size_t pixel) {
-        if (index.isValid(pixel) && index.as<int32_t>()[pixel] > 0) carried.push_back(index.as<int32_t>()[pixel]);
+        if (index.isValid(pixel) && index.as<int32_t>()[pixel] > 0) carriedLabels.push_back(index.as<int32_t>()[pixel]);
     };
     for (size_t column = 0; column + 1 < size_t(index.width); ++column) take(column);
     for (size_t row = 0; row + 1 < size_t(index.height); ++row) take(row * size_t(index.width));
-    std::sort(carried.begin(), carried.end());
-    carried.erase(std::unique(carried.begin(), carried.end()), carried.end());
-    if (!carried.empty() && size_t(carried.back()) != carried.size()) return E_FAIL;
-    for (size_t i = 0; i < carried.size(); ++i) table.NewLabel();
+    std::sort(carriedLabels.begin(), carriedLabels.end());
+    carriedLabels.erase(std::unique(carriedLabels.begin(), carriedLabels.end()), carriedLabels.end());
+    if (!carriedLabels.empty() && size_t(carriedLabels.back()) != carriedLabels.size()) return E_FAIL;
+    for (size_t i = 0; i < carriedLabels.size(); ++i) table.NewLabel();
     return S_OK;
 }
 
 HRESULT labelBlock(const std::vector<PixelPlane>& segmented, const PixelPlane& index, int32_t& count, double& largest) {
     int32_t* const labels = index.as<int32_t>();
-    const auto nothing = [&] {
+    const auto returnEmpty = [&] {
         std::fill_n(labels, index.count(), 0);
         count = 0, largest = 0;
         return S_FALSE;
     };
     if (segmented[0].mask) std::memcpy(index.mask, segmented[0].mask, index.maskBytes());
     else std::memset(index.mask, 0xFF, index.maskBytes());
-    if (!MaskBits::any(index.mask, 0, index.count())) return nothing();
+    if (!MaskBits::any(index.mask, 0, index.count())) return returnEmpty();
 
     LabelTable table;
     RETURN_IF_FAILED(takeCarriedLabels(index, table));
@@ -75,11 +75,11 @@ HRESULT labelBlock(const std::vector<PixelPlane>& segmented, const PixelPlane& i
     else if (segmented[0].type <= rstPixelS16) labelInnerPixels(segmented[0].as<uint16_t>(), index, table);
     else labelInnerPixels(segmented[0].as<uint32_t>(), index, table);
 
-    bool isKnown = true;
-    forEachOwnPixel(index, [&](size_t pixel) { isKnown &= labels[pixel] <= 0 || table.Has(labels[pixel]); });
-    if (!isKnown) return E_FAIL;
+    bool allKnown = true;
+    forEachOwnPixel(index, [&](size_t pixel) { allKnown &= labels[pixel] <= 0 || table.Has(labels[pixel]); });
+    if (!allKnown) return E_FAIL;
     const int32_t classes = table.Resolve();
-    if (classes <= 1) return nothing();
+    if (classes <= 1) return returnEmpty();
     std::vector<int32_t> sizes(static_cast<size_t>(classes));
     forEachOwnPixel(index, [&](size_t pixel) {
         if (labels[pixel] > 0) ++sizes[size_t(labels[pixel] = table.Class(labels[pixel]))];
@@ -114,12 +114,12 @@ HRESULT SegmentAttributes::CreateIndexBlockFromSegmentBlock(IPixelBlock* segment
 HRESULT SegmentAttributes::CreateIntraIndexBlockFromSegmentBlock(IPixelBlock* interIndex, IPixelBlock* segmented, IPixelBlock* index,
                                                                  int32_t& count, double& largest) const {
     if (!interIndex || !segmented || !index) return E_POINTER;
-    PixelPlane numbered;
+    PixelPlane indexes;
     const PixelPlane pixels = planeOf(segmented, 0);
-    if (FAILED(indexPlane(interIndex, numbered)) || numbered.width != pixels.width || numbered.height != pixels.height || !pixels.mask)
+    if (FAILED(indexPlane(interIndex, indexes)) || indexes.width != pixels.width || indexes.height != pixels.height || !pixels.mask)
         return E_INVALIDARG;
     for (size_t i = 0; i < pixels.count(); ++i)
-        if (numbered.isValid(i) && numbered.as<int32_t>()[i] >= 1) pixels.setValid(i, false);
+        if (indexes.isValid(i) && indexes.as<int32_t>()[i] >= 1) pixels.setValid(i, false);
     return CreateIndexBlockFromSegmentBlock(segmented, index, count, largest);
 }
 

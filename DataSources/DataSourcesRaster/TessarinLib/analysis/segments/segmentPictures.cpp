@@ -10,10 +10,10 @@ HRESULT SegmentAttributes::RenderFittedRectanglesTest(IRaster* index, int32_t se
     if (gridAlignedTiles) return E_NOTIMPL;
     return guarded([&] {
         IndexRasterTiles grid{tileWidth, tileHeight};
-        ComPtr<IPixelBlock> picture;
+        ComPtr<IPixelBlock> outputBlock;
         RETURN_IF_FAILED(grid.cover(index));
-        RETURN_IF_FAILED(grid.createBlock(output, picture));
-        const auto shape = rasterobject::shapeOf(picture.get());
+        RETURN_IF_FAILED(grid.createBlock(output, outputBlock));
+        const auto shape = rasterobject::shapeOf(outputBlock.get());
         const auto edit = query<IRasterEdit>(output);
         if (!edit || (showRectangularity ? shape.type != rstPixelF32 : shape.type != rstPixelU8 || shape.planes < 3)) return E_FAIL;
         if (showRectangularity && (NumActiveSegments() < segments || !usedAttributes.UseRectangular())) return E_FAIL;
@@ -34,22 +34,22 @@ HRESULT SegmentAttributes::RenderFittedRectanglesTest(IRaster* index, int32_t se
         RETURN_IF_FAILED(rasterobject::makePnt(0, 0, corner));
         RETURN_IF_FAILED(grid.forEachIndexTile(index, [&](const PixelPlane& plane, double x0, double y0) {
             const int32_t bands = showRectangularity ? 1 : 3;
-            PixelPlane shown[3];
+            PixelPlane planes[3];
             for (int32_t band = 0; band < bands; ++band) {
-                shown[band] = planeOf(picture.get(), band);
-                if (!shown[band].mask) return E_FAIL;
-                std::memset(shown[band].mask, 0, shown[band].maskBytes());
+                planes[band] = planeOf(outputBlock.get(), band);
+                if (!planes[band].mask) return E_FAIL;
+                std::memset(planes[band].mask, 0, planes[band].maskBytes());
             }
             forEachSegmentPixel(plane, rows, [&](size_t pixel, size_t row, int32_t x, int32_t y) {
                 if (!showRectangularity && !rectangles[row].Contains(x0 + x - spatialStats[row].x, y0 + y - spatialStats[row].y)) return;
                 for (int32_t band = 0; band < bands; ++band) {
-                    if (showRectangularity) shown[band].as<float>()[pixel] = float(Row(row)[usedAttributes.TableColRectangular()]);
-                    else shown[band].as<uint8_t>()[pixel] = colours[row * 3 + size_t(band)];
-                    shown[band].setValid(pixel, true);
+                    if (showRectangularity) planes[band].as<float>()[pixel] = float(Row(row)[usedAttributes.TableColRectangular()]);
+                    else planes[band].as<uint8_t>()[pixel] = colours[row * 3 + size_t(band)];
+                    planes[band].setValid(pixel, true);
                 }
             });
             RETURN_IF_FAILED(corner->PutCoords(x0, y0));
-            return edit->Write(corner.get(), picture.get());
+            return edit->Write(corner.get(), outputBlock.get());
         }));
         return edit->Refresh();
     });

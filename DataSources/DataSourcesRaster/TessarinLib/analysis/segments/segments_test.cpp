@@ -11,8 +11,8 @@ namespace {
 
 UsedAttributes used(const char* letters, int32_t segmentationBands = 3, int32_t extraBands = 4) {  // s c m d(eviation) o(mpact) r
     UsedAttributes made;
-    const std::string wanted = letters;
-    const auto has = [&](char letter) { return wanted.find(letter) != std::string::npos; };
+    const std::string text = letters;
+    const auto has = [&](char letter) { return text.find(letter) != std::string::npos; };
     made.UseSize(has('s')), made.UseColor(has('c')), made.UseMean(has('m')), made.UseSigma(has('d')), made.UseCompactness(has('o')),
         made.UseRectangular(has('r'));
     made.SetBandNumbers(segmentationBands, extraBands);

@@ -23,7 +23,7 @@ double meanDistance(const std::vector<Point3D>& points, const cv::Vec3d& from) {
     return sum / double(points.size());
 }
 
-cv::Vec3d across(const cv::Vec3d& direction, const cv::Vec3d& line) { return direction - direction.dot(line) * line; }
+cv::Vec3d perpendicular(const cv::Vec3d& direction, const cv::Vec3d& line) { return direction - direction.dot(line) * line; }
 
 Point3D moved(const Point3D& p, const cv::Vec3d& by) { return {p.x + by[0], p.y + by[1], p.z + by[2]}; }
 
@@ -32,24 +32,24 @@ Point3D moved(const Point3D& p, const cv::Vec3d& by) { return {p.x + by[0], p.y 
 bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
                                              double* translation) {
     if (target.size() != source.size() || target.empty()) return false;
-    constexpr double least = 0.001;  // a point closer to the centroid gives no direction
+    constexpr double minLength = 0.001;  // a point closer to the centroid gives no direction
     const cv::Vec3d targetCentre = centroid(target), sourceCentre = centroid(source);
-    const double leastForScale = meanDistance(source, sourceCentre) / 2;  // near the centroid, small errors distort the ratio
+    const double minScaleLength = meanDistance(source, sourceCentre) / 2;  // near the centroid, small errors distort the ratio
     cv::Matx33d covariance;
-    double ratios = 0;
-    int usable = 0;
+    double ratioSum = 0;
+    int ratioCount = 0;
     for (size_t i = 0; i < target.size(); ++i) {
         const cv::Vec3d a = vector(target[i]) - targetCentre, b = vector(source[i]) - sourceCentre;
         const double lengthA = cv::norm(a), lengthB = cv::norm(b);
-        if (!(lengthA > least && lengthB > least)) continue;
+        if (!(lengthA > minLength && lengthB > minLength)) continue;
         covariance += b * a.t();
-        if (lengthB < leastForScale) continue;
-        ratios += lengthA / lengthB;
-        ++usable;
+        if (lengthB < minScaleLength) continue;
+        ratioSum += lengthA / lengthB;
+        ++ratioCount;
     }
-    if (!usable) return false;
+    if (!ratioCount) return false;
     rotationFromCovariance(covariance.val, rotation);
-    scale = ratios / usable;
+    scale = ratioSum / ratioCount;
     const cv::Vec3d t = targetCentre - scale * (cv::Matx33d(rotation) * sourceCentre);
     std::copy_n(t.val, 3, translation);
     return true;
@@ -82,30 +82,30 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
     // added below the cameras determine only this rotation: all are in one direction perpendicular to the line, at the same distance in
     // both coordinate systems.
     if (StraightLine(target) || StraightLine(source)) {
-        double largest = -1, smallest = INFINITY;
+        double maxDistance = -1, minDistance = INFINITY;
         cv::Vec3d line, view;
         for (int i = 0; i < n; ++i) {
             view += cv::Vec3d(orientations[i].rotation + 6) / n;
             for (int j = i + 1; j < n; ++j) {
-                const cv::Vec3d between = vector(target[j]) - vector(target[i]);
-                const double distance = cv::norm(between);
-                if (distance > largest) largest = distance, line = between / distance;
-                smallest = std::min(smallest, distance);
+                const cv::Vec3d baseline = vector(target[j]) - vector(target[i]);
+                const double distance = cv::norm(baseline);
+                if (distance > maxDistance) maxDistance = distance, line = baseline / distance;
+                minDistance = std::min(minDistance, distance);
             }
         }
-        const double depth = (largest + smallest) / 2;
-        const cv::Vec3d below = across({0, 0, -1}, line);
-        view = across(view, cv::Matx33d(r).t() * line);
+        const double depth = (maxDistance + minDistance) / 2;
+        const cv::Vec3d below = perpendicular({0, 0, -1}, line);
+        view = perpendicular(view, cv::Matx33d(r).t() * line);
         for (int i = 0; i < n; ++i) {
             target.push_back(moved(target[i], depth * cv::norm(view) * below));
             source.push_back(moved(source[i], depth / scale * cv::norm(below) * view));
         }
         if (!absoluteOrientation(target, source, scale, r, t)) return false;
     }
-    const cv::Matx33d turn(r);
+    const cv::Matx33d networkRotation(r);
     for (int i = 0; i < n; ++i) {
-        const cv::Vec3d centre = scale * (turn * vector(projectionCentre(orientations[i]))) + cv::Vec3d(t);
-        const cv::Matx33d rotation = cv::Matx33d::diag({1, -1, -1}) * cv::Matx33d(orientations[i].rotation) * turn.t();
+        const cv::Vec3d centre = scale * (networkRotation * vector(projectionCentre(orientations[i]))) + cv::Vec3d(t);
+        const cv::Matx33d rotation = cv::Matx33d::diag({1, -1, -1}) * cv::Matx33d(orientations[i].rotation) * networkRotation.t();
         std::copy_n(rotation.val, 9, orientations[i].rotation);
         setCentre(orientations[i], {centre[0], centre[1], centre[2]});
     }

@@ -29,8 +29,8 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     resetSlots();
     for (int i = 0; i < images; ++i) {
         imageInNetwork.push_back(i);
-        const InteriorOrientation* const listed = listedCamera(i);
-        imageCameras[i] = listed ? *listed : pairCamera(i);
+        const InteriorOrientation* const entry = listedCamera(i);
+        imageCameras[i] = entry ? *entry : pairCamera(i);
     }
     adjustObs.assign(obs, obs + numObs);
     adjustObsPoint.assign(obsTiePoint, obsTiePoint + numObs);
@@ -38,14 +38,14 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     pointAdjustObs = tiePointObs;
     pointImages = tiePointImages;
 
-    std::vector<int> refused;
+    std::vector<int> failedTiePoints;
     std::vector<double> depths;
     std::vector<Obs> rays, rayResiduals;
     std::vector<InteriorOrientation> rayCameras;
     std::vector<ExteriorOrientation> rayImages;
     const auto intersect = [&](int side) {  // returns how many tie points fit; side -1: with the cameras' y and z axes reversed
         points.assign(numTiePoints, {NAN, NAN, NAN});
-        refused.clear();
+        failedTiePoints.clear();
         depths.clear();
         for (int i = 0; i < images; ++i) {
             double rotation[9];
@@ -71,12 +71,12 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
                                  && std::all_of(rayImages.begin(), rayImages.end(),
                                                 [&](const ExteriorOrientation& image) { return toCamera(image, point).z > 0; });
             if (accepted) depths.push_back(toCamera(rayImages[0], point).z);
-            else if (!inFront) refused.push_back(t);
+            else if (!inFront) failedTiePoints.push_back(t);
         }
         return depths.size();
     };
-    const size_t turned = intersect(-1);  // as in networks with known positions
-    if (intersect(1) < turned) intersect(-1);
+    const size_t reversedCount = intersect(-1);  // as in networks with known positions
+    if (intersect(1) < reversedCount) intersect(-1);
 
     // Tie points without an intersection in front of all cameras start on their first ray, at the median depth of the others.
     double depth = 1;
@@ -84,18 +84,18 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
         std::nth_element(depths.begin(), depths.begin() + long(depths.size() / 2), depths.end());
         depth = depths[depths.size() / 2];
     }
-    for (int t : refused) {
+    for (int t : failedTiePoints) {
         if (tiePointObs[t].empty()) { points[t] = {}; continue; }
         const int image = tiePointImages[t][0];
         points[t] = pointOnRay(obs[tiePointObs[t][0]], imageCameras[image], imageOrientations[image], depth);
     }
 
-    std::vector<Obs> adjusted;
-    if (!runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, adjusted)) return false;
-    std::vector<int> large;
-    findLargeResiduals(adjusted, large);
+    std::vector<Obs> errors;
+    if (!runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, errors)) return false;
+    std::vector<int> outliers;
+    findLargeResiduals(errors, outliers);
     std::vector<uint8_t> flagged(numTiePoints);
-    for (int e : large) flagged[adjustObsPoint[e]] = 1;
+    for (int e : outliers) flagged[adjustObsPoint[e]] = 1;
     for (int t = 0; t < numTiePoints; ++t) if (flagged[t]) tiePoints.push_back(t);
     return true;
 }

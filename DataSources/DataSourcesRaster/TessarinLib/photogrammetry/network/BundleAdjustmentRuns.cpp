@@ -10,16 +10,16 @@ struct FreeNetworkBuilder::AdjustedCameras {  // one for each camera that the ne
 };
 
 bool FreeNetworkBuilder::prepareAdjustment(PCGBundleAdjustment& adjustment, AdjustedCameras& adjusted) {
-    std::vector<int> distinct;
+    std::vector<int> cameraIndexes;
     for (int image : imageInNetwork) {
         if (size_t(image) >= imageCameraIndex.size()) return false;
         const int index = imageCameraIndex[image];
-        const auto known = std::find(distinct.begin(), distinct.end(), index);
-        adjusted.ofImage.push_back(int(known - distinct.begin()));
-        if (known != distinct.end()) continue;
-        distinct.push_back(index);
-        const InteriorOrientation* const listed = listedCamera(image);
-        adjusted.working.push_back(listed ? *listed : pairCamera(image));
+        const auto found = std::find(cameraIndexes.begin(), cameraIndexes.end(), index);
+        adjusted.ofImage.push_back(int(found - cameraIndexes.begin()));
+        if (found != cameraIndexes.end()) continue;
+        cameraIndexes.push_back(index);
+        const InteriorOrientation* const entry = listedCamera(image);
+        adjusted.working.push_back(entry ? *entry : pairCamera(image));
     }
     adjustment.tolerance = 0.0001;
     adjustment.maxFailures = 15;

@@ -33,8 +33,8 @@ bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs
     }
     cv::Mat_<double> solution;
     cv::SVD::solveZ(design, solution);
-    const cv::Matx33d inPixels = a.t() * cv::Matx33d(solution.ptr<double>()) * b;
-    for (int i = 0; i < 9; ++i) fundamental[i] = inPixels.val[i] / inPixels.val[8];
+    const cv::Matx33d pixelMatrix = a.t() * cv::Matx33d(solution.ptr<double>()) * b;
+    for (int i = 0; i < 9; ++i) fundamental[i] = pixelMatrix.val[i] / pixelMatrix.val[8];
     return true;
 }
 
@@ -77,9 +77,9 @@ bool solveP3P(const std::vector<Obs>& image, const std::vector<Point3D>& points,
         if (!finite(pixels[i].x) || !finite(pixels[i].y)) return false;
     }
     const cv::Matx33d camera(focalLength, 0, 0, 0, focalLength, 0, 0, 0, 1);
-    cv::Vec3d turn;
-    if (!cv::solvePnP(objects, pixels, camera, cv::noArray(), turn, translation, false, cv::SOLVEPNP_P3P)) return false;
-    cv::Rodrigues(turn, rotation);
+    cv::Vec3d rotationVector;
+    if (!cv::solvePnP(objects, pixels, camera, cv::noArray(), rotationVector, translation, false, cv::SOLVEPNP_P3P)) return false;
+    cv::Rodrigues(rotationVector, rotation);
     return true;
 }
 

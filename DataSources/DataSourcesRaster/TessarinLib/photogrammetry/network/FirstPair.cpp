@@ -26,8 +26,8 @@ struct FreeNetworkBuilder::PairPose {
 
 InteriorOrientation FreeNetworkBuilder::pairCamera(int image) const {
     InteriorOrientation camera;
-    const InteriorOrientation* const listed = useCameraList ? listedCamera(image) : nullptr;
-    camera.focalLength = listed ? listed->focalLength : float(config.defaultFocalLength);
+    const InteriorOrientation* const entry = useCameraList ? listedCamera(image) : nullptr;
+    camera.focalLength = entry ? entry->focalLength : float(config.defaultFocalLength);
     return camera;
 }
 
@@ -44,8 +44,8 @@ const InteriorOrientation* FreeNetworkBuilder::listedCamera(int image) const {
 
 bool FreeNetworkBuilder::orientPair(int a, int b, PairPose& pose) {
     const auto focalLength = [&](int image) {
-        const InteriorOrientation* const listed = useCameraList ? listedCamera(image) : nullptr;
-        return listed ? double(listed->focalLength) : config.defaultFocalLength;
+        const InteriorOrientation* const entry = useCameraList ? listedCamera(image) : nullptr;
+        return entry ? double(entry->focalLength) : config.defaultFocalLength;
     };
     pose = {};
     if (!computeEssential(a, b, focalLength(a), focalLength(b), pose.rotation, pose.translation, pose.inA, pose.inB, pose.tiePoints))
@@ -56,57 +56,57 @@ bool FreeNetworkBuilder::orientPair(int a, int b, PairPose& pose) {
 
 // Over a plane, two poses fit a pair equally well, but only one of them gives points that also fit a third image.
 void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
-    const auto seenBy = [](std::vector<Obs>& list) { return cv::Mat(int(list.size()), 1, CV_32FC2, list.data()); };
-    cv::Mat onPlane;
-    const cv::Mat plane = cv::findHomography(seenBy(pose.inA), seenBy(pose.inB), cv::RANSAC, 5, onPlane);  // pixels
-    if (plane.empty() || 3 * cv::countNonZero(onPlane) < onPlane.rows) return;
+    const auto asMatrix = [](std::vector<Obs>& list) { return cv::Mat(int(list.size()), 1, CV_32FC2, list.data()); };
+    cv::Mat inlierMask;
+    const cv::Mat homography = cv::findHomography(asMatrix(pose.inA), asMatrix(pose.inB), cv::RANSAC, 5, inlierMask);  // pixels
+    if (homography.empty() || 3 * cv::countNonZero(inlierMask) < inlierMask.rows) return;
 
-    std::vector<int> shared(numImages);
+    std::vector<int> sharedCounts(numImages);
     for (const int t : pose.tiePoints)
-        for (const int image : tiePointImages[t]) ++shared[image];
-    shared[a] = shared[b] = 0;
-    const int third = int(std::max_element(shared.begin(), shared.end()) - shared.begin());
-    if (shared[third] < 8) return;
+        for (const int image : tiePointImages[t]) ++sharedCounts[image];
+    sharedCounts[a] = sharedCounts[b] = 0;
+    const int third = int(std::max_element(sharedCounts.begin(), sharedCounts.end()) - sharedCounts.begin());
+    if (sharedCounts[third] < 8) return;
     const InteriorOrientation cameraA = pairCamera(a), cameraB = pairCamera(b), cameraOfThird = pairCamera(third);
     // Sums up how closely points fit, within 6 pixels: the mean error of a few that fit would not be meaningful.
-    const auto support = [&](PairPose& tried) {
-        const auto [first, second] = tried.Orientations();
-        std::vector<Obs> seen;
+    const auto support = [&](PairPose& candidate) {
+        const auto [first, second] = candidate.Orientations();
+        std::vector<Obs> observations;
         std::vector<Point3D> points;
-        for (size_t k = 0; k < tried.tiePoints.size(); ++k) {
-            const int t = tried.tiePoints[k];
+        for (size_t k = 0; k < candidate.tiePoints.size(); ++k) {
+            const int t = candidate.tiePoints[k];
             const auto found = std::find(tiePointImages[t].begin(), tiePointImages[t].end(), third);
             Point3D point;
             double unused = 0;
             if (found == tiePointImages[t].end()
-                || !computeIntersection(tried.inA[k], cameraA, first, tried.inB[k], cameraB, second, point, unused))
+                || !computeIntersection(candidate.inA[k], cameraA, first, candidate.inB[k], cameraB, second, point, unused))
                 continue;
-            seen.push_back(obs[tiePointObs[t][found - tiePointImages[t].begin()]]);
+            observations.push_back(obs[tiePointObs[t][found - tiePointImages[t].begin()]]);
             points.push_back(point);
         }
-        double pose[10]{}, sum = 0;
-        resectCamera(seen, points, pose, cameraOfThird);
-        ExteriorOrientation resected;
-        std::copy_n(pose, 3, resected.translation);
-        setRotationFromVector(resected, pose[3], pose[4], pose[5]);
-        for (size_t i = 0; i < seen.size(); ++i) {
-            const Projected at = project(cameraOfThird, resected, points[i]);
-            sum += std::max(0.0, 6 - std::hypot(at.u - seen[i].x, at.v - seen[i].y));
+        double thirdPose[10]{}, sum = 0;
+        resectCamera(observations, points, thirdPose, cameraOfThird);
+        ExteriorOrientation orientation;
+        std::copy_n(thirdPose, 3, orientation.translation);
+        setRotationFromVector(orientation, thirdPose[3], thirdPose[4], thirdPose[5]);
+        for (size_t i = 0; i < observations.size(); ++i) {
+            const Projected pixel = project(cameraOfThird, orientation, points[i]);
+            sum += std::max(0.0, 6 - std::hypot(pixel.u - observations[i].x, pixel.v - observations[i].y));
         }
         return sum;
     };
     std::vector<cv::Mat> rotations, translations, normals;
     const auto scale = [](double factor) { return cv::Matx33d::diag({factor, factor, 1}); };
-    cv::decomposeHomographyMat(scale(1 / cameraB.focalLength) * cv::Matx33d(plane) * scale(cameraA.focalLength), cv::Matx33d::eye(),
+    cv::decomposeHomographyMat(scale(1 / cameraB.focalLength) * cv::Matx33d(homography) * scale(cameraA.focalLength), cv::Matx33d::eye(),
                                rotations, translations, normals);
-    double most = support(pose);
+    double bestSupport = support(pose);
     for (size_t i = 0; i < rotations.size(); ++i) {
-        PairPose other = pose;
-        std::copy_n(rotations[i].ptr<double>(), 9, other.rotation);
-        cv::normalize(translations[i], cv::Mat(3, 1, CV_64F, other.translation));
-        if (const double result = support(other); result > most) {
-            most = result;
-            pose = other;
+        PairPose candidate = pose;
+        std::copy_n(rotations[i].ptr<double>(), 9, candidate.rotation);
+        cv::normalize(translations[i], cv::Mat(3, 1, CV_64F, candidate.translation));
+        if (const double result = support(candidate); result > bestSupport) {
+            bestSupport = result;
+            pose = candidate;
         }
     }
 }
@@ -149,22 +149,22 @@ bool FreeNetworkBuilder::seedNetwork(int a, int b, int common, PairPose& pose) {
 }
 
 int FreeNetworkBuilder::findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& excluded) {
-    std::vector<std::vector<int>> tried(numImages);
-    const auto enter = [&](int a, int b) { tried[a].push_back(b); tried[b].push_back(a); };
-    for (const auto& [a, b] : excluded) enter(a, b);
+    std::vector<std::vector<int>> triedPartners(numImages);
+    const auto markTried = [&](int a, int b) { triedPartners[a].push_back(b); triedPartners[b].push_back(a); };
+    for (const auto& [a, b] : excluded) markTried(a, b);
     for (;;) {
-        const auto eachOpen = [&](auto&& visit) {
+        const auto forEachUntried = [&](auto&& visit) {
             for (int i = 0; i < numImages; ++i)
                 for (const auto& [j, count] : imagePairs[i])
-                    if (std::find(tried[i].begin(), tried[i].end(), j) == tried[i].end()) visit(i, j, count);
+                    if (std::find(triedPartners[i].begin(), triedPartners[i].end(), j) == triedPartners[i].end()) visit(i, j, count);
         };
-        int largest = -1, nearest = 999999;
-        eachOpen([&](int, int, int count) { largest = std::max(largest, count); });
-        if (largest < 0) return -1;
-        const int target = 3 * largest / 4;  // not the strongest pair: its baseline is short
-        eachOpen([&](int i, int j, int count) {
-            if (std::abs(count - target) >= nearest) return;
-            nearest = std::abs(count - target);
+        int maxCount = -1, minDifference = 999999;
+        forEachUntried([&](int, int, int count) { maxCount = std::max(maxCount, count); });
+        if (maxCount < 0) return -1;
+        const int target = 3 * maxCount / 4;  // not the strongest pair: its baseline is short
+        forEachUntried([&](int i, int j, int count) {
+            if (std::abs(count - target) >= minDifference) return;
+            minDifference = std::abs(count - target);
             first = i;
             second = j;
         });
@@ -174,17 +174,17 @@ int FreeNetworkBuilder::findFirstPair(int& first, int& second, const std::vector
         if (common < 8) return -1;
         PairPose pose;
         if (orientPair(first, second, pose) && seedNetwork(first, second, common, pose)) return common;
-        enter(first, second);
+        markTried(first, second);
     }
 }
 
 int FreeNetworkBuilder::seedWithPartner(int first, int& second, const std::vector<int>* candidates) {
     std::vector<uint8_t> tried(numImages);
     for (;;) {
-        int largest = -1;
+        int maxCount = -1;
         const auto consider = [&](int j, int count) {
-            if (tried[j] || count <= largest) return;
-            largest = count;
+            if (tried[j] || count <= maxCount) return;
+            maxCount = count;
             second = j;
         };
         const auto& pairs = imagePairs[first];
@@ -194,10 +194,10 @@ int FreeNetworkBuilder::seedWithPartner(int first, int& second, const std::vecto
                 if (found != pairs.end()) consider(j, found->second);
             }
         } else for (const auto& [j, count] : pairs) consider(j, count);
-        if (largest < 9) return -1;
+        if (maxCount < 9) return -1;
         tried[second] = 1;
         PairPose pose;
-        if (orientPair(first, second, pose) && seedNetwork(first, second, largest, pose)) return largest;
+        if (orientPair(first, second, pose) && seedNetwork(first, second, maxCount, pose)) return maxCount;
     }
 }
 
@@ -214,11 +214,11 @@ int FreeNetworkBuilder::InitializeFirstPair(int first, int second) {
 }
 
 void FreeNetworkBuilder::FindFirstPair(int& first, int& second) {
-    int largest = -1;
+    int maxCount = -1;
     for (int i = 0; i < numImages; ++i)
         for (const auto& [j, count] : imagePairs[i])
-            if (count > largest) {
-                largest = count;
+            if (count > maxCount) {
+                maxCount = count;
                 first = i;
                 second = j;
             }
@@ -227,15 +227,15 @@ void FreeNetworkBuilder::FindFirstPair(int& first, int& second) {
 void FreeNetworkBuilder::findTiePointsInCommon(int a, int b, std::vector<Obs>& inA, std::vector<Obs>& inB, std::vector<int>& tiePoints) {
     // Uses the observation lists of both images, instead of iterating over all tie points.
     const auto tiePointsOf = [&](int image) {
-        std::vector<int> seen;
-        seen.reserve(imageObs[image].size());
-        for (int o : imageObs[image]) seen.push_back(obsTiePoint[o]);
-        std::sort(seen.begin(), seen.end());
-        seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
-        return seen;
+        std::vector<int> result;
+        result.reserve(imageObs[image].size());
+        for (int o : imageObs[image]) result.push_back(obsTiePoint[o]);
+        std::sort(result.begin(), result.end());
+        result.erase(std::unique(result.begin(), result.end()), result.end());
+        return result;
     };
-    const std::vector<int> ofA = tiePointsOf(a), ofB = tiePointsOf(b);
-    std::set_intersection(ofA.begin(), ofA.end(), ofB.begin(), ofB.end(), std::back_inserter(tiePoints));
+    const std::vector<int> tiePointsA = tiePointsOf(a), tiePointsB = tiePointsOf(b);
+    std::set_intersection(tiePointsA.begin(), tiePointsA.end(), tiePointsB.begin(), tiePointsB.end(), std::back_inserter(tiePoints));
     for (int t : tiePoints)
         for (size_t k = 0; k < tiePointImages[t].size(); ++k) {
             if (tiePointImages[t][k] == a) inA.push_back(obs[tiePointObs[t][k]]);

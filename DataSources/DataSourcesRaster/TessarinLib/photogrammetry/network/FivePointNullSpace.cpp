@@ -58,10 +58,10 @@ double reflect(double* values, int stride, int count) {
 }
 
 int singularValueDecomposition(double* matrix, int n, int p, double* left, double* right, double epsilon) {
-    constexpr int most = 16;
-    if (n + 1 >= most || p >= most) return -1;
+    constexpr int maxSize = 16;
+    if (n + 1 >= maxSize || p >= maxSize) return -1;
     const Columns x{matrix, p}, u{left, n}, v{right, p};
-    double s[most]{}, e[most]{}, work[most];
+    double s[maxSize]{}, e[maxSize]{}, work[maxSize];
 
     // Two-sided reflections make the matrix bidiagonal, with s on the diagonal and e above it.
     const int columnSteps = std::min(n - 1, p), rowSteps = std::max(0, std::min(p - 2, n));
@@ -175,8 +175,8 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
         } else {  // a shifted sweep
             ++l;
             const double scale = std::max({std::abs(s[m - 1]), std::abs(s[m - 2]), std::abs(e[m - 2]), std::abs(s[l]), std::abs(e[l])});
-            const double sm = s[m - 1] / scale, before = s[m - 2] / scale, em = e[m - 2] / scale, sl = s[l] / scale, el = e[l] / scale;
-            const double b = ((before + sm) * (before - sm) + em * em) / 2, cc = (sm * em) * (sm * em);
+            const double sm = s[m - 1] / scale, previous = s[m - 2] / scale, em = e[m - 2] / scale, sl = s[l] / scale, el = e[l] / scale;
+            const double b = ((previous + sm) * (previous - sm) + em * em) / 2, cc = (sm * em) * (sm * em);
             const double shift = std::abs(b) <= tiny && std::abs(cc) <= tiny ? 0 : cc / (b + std::copysign(std::sqrt(b * b + cc), b));
             double f = (sl + sm) * (sl - sm) - shift, g = sl * el;
             for (int k = l; k < m - 1; ++k) {

@@ -106,7 +106,7 @@ private:
     bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone unless half of the common tie points can be intersected
     int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
     void FindFirstPair(int& first, int& second);  // not used by the builds
-    int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& tried);
+    int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& excluded);
     int initializeFirstPair(int first, int& second);
     int initializeFirstPair(int first, int& second, const std::vector<int>& candidates);
     int InitializeFirstPair(int first, int second);
@@ -127,7 +127,7 @@ private:
 
     // Cameras from points (Resection.cpp). resectCamera returns the residual in pixels; 10000 for too few points, 99999 for a later
     // failure. The builds do not use computeInitialsP3P and computeInitialsPnP.
-    double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation camera);
+    double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation interior);
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength);
     bool computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation,
                          int* inliers);
@@ -164,9 +164,9 @@ private:
     void oppositeCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, const std::vector<int>& neighbours, double* pose);
 
     // Screening (Screening.cpp).
-    void findLargeResiduals(std::vector<Obs>& residuals, std::vector<int>& large);
+    void findLargeResiduals(std::vector<Obs>& residuals, std::vector<int>& outliers);
     void calcRootMeanSquareError(const std::vector<Obs>& residuals, double& mean, double& screenedMean);
-    void removeBadPoints(std::vector<int>& large);
+    void removeBadPoints(std::vector<int>& outliers);
     void markAdjustedTiePoints();
     int findCameraWithMostMatches(int& count);
     int findCameraWithMostMatches(int& count, const std::vector<int>& candidates);

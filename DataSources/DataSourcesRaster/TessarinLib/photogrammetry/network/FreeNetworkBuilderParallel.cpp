@@ -29,11 +29,11 @@ FreeNetworkBuilderParallel::FreeNetworkBuilderParallel(int numImages, int numTie
 FreeNetworkBuilderParallel::~FreeNetworkBuilderParallel() = default;
 
 void FreeNetworkBuilderParallel::releaseNetwork() {
-    const bool listed = useCameraList;
-    const ConfigIncrementalBuilder kept = config;
+    const bool oldUseCameraList = useCameraList;
+    const ConfigIncrementalBuilder oldConfig = config;
     *this = FreeNetworkBuilderParallel();
-    useCameraList = listed;
-    config = kept;
+    useCameraList = oldUseCameraList;
+    config = oldConfig;
     maxNetworkImages = 0;
 }
 
@@ -47,37 +47,37 @@ void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector
                                                                std::vector<int>& blockImageCamera,
                                                                std::vector<InteriorOrientation>& blockCameras,
                                                                std::vector<Point3D>& blockPositions) {
-    std::vector<int> local(numImages, -1), seen;
-    for (size_t i = 0; i < block.size(); ++i) local[block[i]] = int(i);
+    std::vector<int> index(numImages, -1), tiePointList;
+    for (size_t i = 0; i < block.size(); ++i) index[block[i]] = int(i);
     for (int image : block)
-        for (int o : imageObs[image]) seen.push_back(obsTiePoint[o]);
-    std::sort(seen.begin(), seen.end());
-    seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
+        for (int o : imageObs[image]) tiePointList.push_back(obsTiePoint[o]);
+    std::sort(tiePointList.begin(), tiePointList.end());
+    tiePointList.erase(std::unique(tiePointList.begin(), tiePointList.end()), tiePointList.end());
 
     blockObs.clear();
     blockObsTiePoint.clear();
     blockObsImage.clear();
     tiePoints = 0;
-    for (int t : seen) {
-        if (std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int image) { return local[image] >= 0; }) < 2) continue;
+    for (int t : tiePointList) {
+        if (std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int image) { return index[image] >= 0; }) < 2) continue;
         for (int o : tiePointObs[t]) {
-            if (local[obsImage[o]] < 0) continue;
+            if (index[obsImage[o]] < 0) continue;
             blockObs.push_back(obs[o]);
             blockObsTiePoint.push_back(tiePoints);
-            blockObsImage.push_back(local[obsImage[o]]);
+            blockObsImage.push_back(index[obsImage[o]]);
         }
         ++tiePoints;
     }
     blockImageCamera.clear();
     blockCameras.clear();
     blockPositions.clear();
-    std::vector<int> used;
+    std::vector<int> cameraIndexes;
     for (int image : block) {
         const int camera = imageCameraIndex[image];
-        const auto known = std::find(used.begin(), used.end(), camera);
-        blockImageCamera.push_back(int(known - used.begin()));
-        if (known == used.end()) {
-            used.push_back(camera);
+        const auto found = std::find(cameraIndexes.begin(), cameraIndexes.end(), camera);
+        blockImageCamera.push_back(int(found - cameraIndexes.begin()));
+        if (found == cameraIndexes.end()) {
+            cameraIndexes.push_back(camera);
             InteriorOrientation fallback;
             fallback.focalLength = float(config.defaultFocalLength);
             blockCameras.push_back(size_t(camera) < cameras.size() ? cameras[camera] : fallback);
@@ -90,7 +90,7 @@ void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<F
                                                              const std::vector<std::vector<InteriorOrientation>>&,
                                                              const std::vector<std::vector<int>>& images,
                                                              const std::vector<std::vector<ExteriorOrientation>>& orientations,
-                                                             int blockSize, std::vector<int>& placed) {
+                                                             int blockSize, std::vector<int>& isMerged) {
     struct Rank { int index, images; double pointRatio, residual; bool chosen = false; };
     std::vector<Rank> ranks;
     std::vector<double> residuals;
@@ -106,28 +106,28 @@ void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<F
     const double limit = residuals.empty() ? DBL_MAX : std::max(2.0, residuals[residuals.size() / 2]);
 
     std::vector<int> order;
-    const auto place = [&](std::vector<Rank*> from, auto&& fits) {
+    const auto choose = [&](std::vector<Rank*> from, auto&& fits) {
         for (Rank* rank : from)
             if (!rank->chosen && fits(*rank)) { rank->chosen = true; order.push_back(rank->index); }
     };
-    std::vector<Rank*> sorted;
-    for (Rank& rank : ranks) sorted.push_back(&rank);
-    std::vector<Rank*> byRatio = sorted;
+    std::vector<Rank*> bySize;
+    for (Rank& rank : ranks) bySize.push_back(&rank);
+    std::vector<Rank*> byRatio = bySize;
     std::stable_sort(byRatio.begin(), byRatio.end(), [](const Rank* a, const Rank* b) { return a->pointRatio > b->pointRatio; });
-    place(sorted, [&](const Rank& r) { return r.images >= blockSize && r.pointRatio >= 0.6 && r.residual <= limit; });
-    place(sorted, [&](const Rank& r) { return r.images >= blockSize / 2 && r.pointRatio >= 0.6 && r.residual <= limit; });
-    place(byRatio, [&](const Rank& r) { return r.images >= blockSize / 2 && r.residual <= limit; });
-    place(sorted, [](const Rank&) { return true; });
+    choose(bySize, [&](const Rank& r) { return r.images >= blockSize && r.pointRatio >= 0.6 && r.residual <= limit; });
+    choose(bySize, [&](const Rank& r) { return r.images >= blockSize / 2 && r.pointRatio >= 0.6 && r.residual <= limit; });
+    choose(byRatio, [&](const Rank& r) { return r.images >= blockSize / 2 && r.residual <= limit; });
+    choose(bySize, [](const Rank&) { return true; });
 
     imageInNetwork.clear();
     imageOrientations.clear();
-    for (int k : order) mergeImages(images[k], orientations[k], placed);
+    for (int k : order) mergeImages(images[k], orientations[k], isMerged);
 }
 
 void FreeNetworkBuilderParallel::mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations,
-                                             std::vector<int>& placed) {
+                                             std::vector<int>& isMerged) {
     for (size_t i = 0; i < images.size(); ++i) {
-        if (std::exchange(placed[images[i]], 1)) continue;
+        if (std::exchange(isMerged[images[i]], 1)) continue;
         imageInNetwork.push_back(images[i]);
         imageOrientations.push_back(orientations[i]);
     }
@@ -180,7 +180,7 @@ bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positio
                          imageObs, blocks);
     results.clear();
     results.resize(blocks.size());
-    std::vector<uint8_t> oriented(numImages);
+    std::vector<uint8_t> isOriented(numImages);
     int stopped = 0, count = 0;
     std::exception_ptr failure;
     #pragma omp parallel for num_threads(omp_get_max_threads()) schedule(dynamic, 1) reduction(+ : stopped)
@@ -195,7 +195,7 @@ bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positio
             #pragma omp critical
             {
                 results[b] = std::move(result);
-                for (int image : results[b].images) count += !std::exchange(oriented[image], 1);
+                for (int image : results[b].images) count += !std::exchange(isOriented[image], 1);
                 if (showProgress) status.FirePosition(count);
             }
         } catch (const std::bad_alloc&) {
@@ -207,9 +207,9 @@ bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positio
     return !(stopped && tracker);
 }
 
-int FreeNetworkBuilderParallel::finish(const std::vector<int>& placed, std::vector<int>& leftOut) {
+int FreeNetworkBuilderParallel::finish(const std::vector<int>& isMerged, std::vector<int>& leftOut) {
     leftOut.clear();
-    for (int image = 0; image < numImages; ++image) if (!placed[image]) leftOut.push_back(image);
+    for (int image = 0; image < numImages; ++image) if (!isMerged[image]) leftOut.push_back(image);
     return int(imageInNetwork.size());
 }
 
@@ -217,10 +217,10 @@ int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& posit
                                                      ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
     std::vector<BlockResult> results;
     if (!buildBlocks(positions, mode, blockSize, tracker, status, showProgress, results)) return E_ABORT;
-    std::vector<int> placed(numImages);
+    std::vector<int> isMerged(numImages);
     imageInNetwork.clear();
     imageOrientations.clear();
-    if (mode == 0) for (const BlockResult& result : results) mergeImages(result.images, result.orientations, placed);
+    if (mode == 0) for (const BlockResult& result : results) mergeImages(result.images, result.orientations, isMerged);
     else {  // each block has its own coordinate system and scale
         std::vector<std::vector<int>> images;
         std::vector<std::vector<ExteriorOrientation>> orientations;
@@ -228,12 +228,12 @@ int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& posit
             images.push_back(std::move(result.images));
             orientations.push_back(std::move(result.orientations));
         }
-        FreeNetworkBuilder all(numImages, numTiePoints, numObs, obs, obsImage, obsTiePoint, imageCameraIndex, useCameraList, cameras,
-                               maxNetworkImages, config);
-        all.joinFrames(images, orientations);
-        mergeImages(all.returnImageInNetwork(), all.returnImages(), placed);
+        FreeNetworkBuilder builder(numImages, numTiePoints, numObs, obs, obsImage, obsTiePoint, imageCameraIndex, useCameraList, cameras,
+                                   maxNetworkImages, config);
+        builder.joinFrames(images, orientations);
+        mergeImages(builder.returnImageInNetwork(), builder.returnImages(), isMerged);
     }
-    return finish(placed, leftOut);
+    return finish(isMerged, leftOut);
 }
 
 int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize,
@@ -241,16 +241,16 @@ int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>
                                                             bool showProgress) {
     std::vector<BlockResult> results;
     if (!buildBlocks(positions, mode, blockSize, tracker, status, showProgress, results)) return E_ABORT;
-    BlockResult all;
+    BlockResult total;
     const auto append = [](auto& to, const auto& from) { to.insert(to.end(), from.begin(), from.end()); };
     for (const BlockResult& result : results) {
-        append(all.statistics, result.statistics);
-        append(all.cameras, result.cameras);
-        append(all.networks, result.networks);
-        append(all.networkOrientations, result.networkOrientations);
+        append(total.statistics, result.statistics);
+        append(total.cameras, result.cameras);
+        append(total.networks, result.networks);
+        append(total.networkOrientations, result.networkOrientations);
     }
-    std::vector<int> placed(numImages);
-    SetNetworkResultsBySequence(all.statistics, all.cameras, all.networks, all.networkOrientations, blockSize, placed);
-    return finish(placed, leftOut);
+    std::vector<int> isMerged(numImages);
+    SetNetworkResultsBySequence(total.statistics, total.cameras, total.networks, total.networkOrientations, blockSize, isMerged);
+    return finish(isMerged, leftOut);
 }
 }

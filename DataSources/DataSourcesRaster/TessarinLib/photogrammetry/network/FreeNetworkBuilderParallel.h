@@ -39,7 +39,7 @@ private:
                                      const std::vector<std::vector<InteriorOrientation>>& cameras,
                                      const std::vector<std::vector<int>>& images,
                                      const std::vector<std::vector<ExteriorOrientation>>& orientations, int blockSize,
-                                     std::vector<int>& placed);
+                                     std::vector<int>& isMerged);
 
     struct BlockResult;
     BlockResult buildBlock(const std::vector<int>& block, const std::vector<Point3D>& positions, int mode, ITrackCancel* tracker,
@@ -47,8 +47,8 @@ private:
     bool buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
                      bool showProgress,
                      std::vector<BlockResult>& results);  // false if cancelled
-    void mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed);
-    int finish(const std::vector<int>& placed, std::vector<int>& leftOut);
+    void mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& isMerged);
+    int finish(const std::vector<int>& isMerged, std::vector<int>& leftOut);
 
     bool useCameraList = false;
     ConfigIncrementalBuilder config;

@@ -356,14 +356,14 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
     const int starts[3]{a.groupParameterStart[c] + 6 * rankInCamera, a.groupParameterStart[c] + (c == 0 ? 12 : 6),
                         34 + 3 * block.obsTiePoint[o]};
     for (int parameter = 0; parameter < 17; ++parameter) {
-        const int place = parameter < 6 ? starts[0] + parameter : parameter < 14 ? starts[1] + parameter - 6 : starts[2] + parameter - 14;
+        const int index = parameter < 6 ? starts[0] + parameter : parameter < 14 ? starts[1] + parameter - 6 : starts[2] + parameter - 14;
         Obs at[2];
         for (int side = 0; side < 2; ++side) {
-            a.step[place] = side ? 0.01 : -0.01;
+            a.step[index] = side ? 0.01 : -0.01;
             a.trialResiduals();
             at[side] = a.trialObsResiduals[o];
         }
-        a.step[place] = 0;
+        a.step[index] = 0;
         EXPECT_NEAR((at[0].x - at[1].x) / 0.02, columnOf(o, parameter, 0), 2e-3) << parameter;
         EXPECT_NEAR((at[0].y - at[1].y) / 0.02, columnOf(o, parameter, 1), 2e-3) << parameter;
     }

@@ -33,8 +33,8 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
     std::fill_n(state, numTiePoints, -1);
     std::vector<std::vector<int>> blocksOf(numImages);
     std::vector<uint8_t> inBlock(numImages);
-    std::vector<int> matches(numImages), block, open;
-    open.reserve(std::min(size_t(std::max(blockSize, 0)) * size_t(maxImageObsCount) / 4, size_t(numTiePoints)));
+    std::vector<int> matches(numImages), block, usedTiePoints;
+    usedTiePoints.reserve(std::min(size_t(std::max(blockSize, 0)) * size_t(maxImageObsCount) / 4, size_t(numTiePoints)));
     int assigned = 0;
     const auto assign = [&](int image, size_t index) {
         blocksOf[image].push_back(int(index));
@@ -45,23 +45,23 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
         if (!blocksOf[edge.first].empty() && !blocksOf[edge.second].empty()) continue;
         block = {edge.first, edge.second};
         inBlock[edge.first] = inBlock[edge.second] = 1;
-        open.clear();
+        usedTiePoints.clear();
         for (int o : imageObs[edge.first]) {
             const int t = obsTiePoint[o];
             const auto& images = tiePointImages[t];
-            if (std::find(images.begin(), images.end(), edge.second) != images.end()) { state[t] = 2; open.push_back(t); }
-            if (images.size() == 2) { if (state[t] < 0) open.push_back(t); state[t] = 0; }
+            if (std::find(images.begin(), images.end(), edge.second) != images.end()) { state[t] = 2; usedTiePoints.push_back(t); }
+            if (images.size() == 2) { if (state[t] < 0) usedTiePoints.push_back(t); state[t] = 0; }
         }
         while (int(block.size()) < blockSize) {
-            for (int t : open)
+            for (int t : usedTiePoints)
                 if (state[t] > 0)
                     for (int image : tiePointImages[t]) if (!inBlock[image]) ++matches[image];
-            int best = -1, most = 0;
+            int best = -1, maxMatches = 0;
             for (int image = 0; image < numImages; ++image) {
                 const int count = std::exchange(matches[image], 0);
-                if (count > most) { most = count; best = image; }
+                if (count > maxMatches) { maxMatches = count; best = image; }
             }
-            if (best < 0 || most < minimumCommon) break;
+            if (best < 0 || maxMatches < minimumCommon) break;
             block.push_back(best);
             inBlock[best] = 1;
             for (int o : imageObs[best]) {
@@ -70,14 +70,14 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
                 if (state[t] < 0) {
                     if (std::count_if(images.begin(), images.end(), [&](int image) { return inBlock[image]; }) >= 2) {
                         state[t] = 2;
-                        open.push_back(t);
+                        usedTiePoints.push_back(t);
                     }
                 } else if (state[t] > 0) ++state[t];
                 if (state[t] == int(images.size())) state[t] = 0;
             }
         }
         for (int image : block) inBlock[image] = 0;
-        for (int t : open) state[t] = -1;
+        for (int t : usedTiePoints) state[t] = -1;
         const auto isNew = [&](int image) { return blocksOf[image].empty(); };
         if (int(block.size()) < blockSize / 2 || std::count_if(block.begin(), block.end(), isNew) < 5) continue;
         for (int image : block) assign(image, blocks.size());

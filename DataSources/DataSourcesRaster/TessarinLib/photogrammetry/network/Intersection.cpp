@@ -69,10 +69,10 @@ bool refine(const Rays& rays, Point3D& point) {
 }
 
 bool intersect(const Rays& rays, Point3D& point) {  // the refined point, or the linear one when refining fails
-    const Point3D linear = intersectLinear(rays);
-    point = linear;
-    if (!isNumber(linear)) return false;
-    if (!refine(rays, point)) point = linear;
+    const Point3D linearPoint = intersectLinear(rays);
+    point = linearPoint;
+    if (!isNumber(linearPoint)) return false;
+    if (!refine(rays, point)) point = linearPoint;
     return isNumber(point);
 }
 

@@ -36,16 +36,16 @@ bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* known)
         neighbours.insert(pointImages[p][0]);
     }
     sortRightToLeft(correspondences);
-    std::vector<Obs> seen;
-    std::vector<Point3D> at;
-    for (const Correspondence& c : correspondences) { seen.push_back(c.obs); at.push_back(c.point); }
+    std::vector<Obs> rays;
+    std::vector<Point3D> xyz;
+    for (const Correspondence& c : correspondences) { rays.push_back(c.obs); xyz.push_back(c.point); }
 
     double pose[10]{};
-    const InteriorOrientation* const listed = listedCamera(image);
-    const double residual = known ? resectCamera(seen, at, pose, *known)
-                                  : resectCamera(seen, at, pose, listed ? double(listed->focalLength) : config.defaultFocalLength);
+    const InteriorOrientation* const entry = listedCamera(image);
+    const double residual = known ? resectCamera(rays, xyz, pose, *known)
+                                  : resectCamera(rays, xyz, pose, entry ? double(entry->focalLength) : config.defaultFocalLength);
     if (!(residual <= config.maxResidual)) return false;
-    oppositeCamera(seen, at, neighbours, pose);
+    oppositeCamera(rays, xyz, neighbours, pose);
 
     const int slot = int(imageInNetwork.size());
     ExteriorOrientation& orientation = imageOrientations[slot];
@@ -69,48 +69,48 @@ bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* known)
     return true;
 }
 
-void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>& seen, std::vector<Point3D>& at, const std::set<int>& neighbours, double* pose) {
-    oppositeCamera(seen, at, std::vector<int>(neighbours.begin(), neighbours.end()), pose);
+void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>& rays, std::vector<Point3D>& xyz, const std::set<int>& neighbours, double* pose) {
+    oppositeCamera(rays, xyz, std::vector<int>(neighbours.begin(), neighbours.end()), pose);
 }
 
 // A resection can end in the pose mirrored through the projection centre; the neighbours determine which of the two is real.
-void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>& at, const std::vector<int>& neighbours, double* pose) {
-    if (neighbours.empty() || at.empty()) return;
+void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>& xyz, const std::vector<int>& neighbours, double* pose) {
+    if (neighbours.empty() || xyz.empty()) return;
     ExteriorOrientation resected;
     std::copy_n(pose, 3, resected.translation);
     setRotationFromVector(resected, pose[3], pose[4], pose[5]);
     cv::Vec3d centre, mirroredCentre;
     std::vector<cv::Vec3d> mirrored;
-    size_t behind = 0;
-    for (const Point3D& p : at) {
+    size_t behindCount = 0;
+    for (const Point3D& p : xyz) {
         const CameraPoint q = toCamera(resected, p);
-        behind += q.z < 0;
+        behindCount += q.z < 0;
         centre += cv::Vec3d(p.x, p.y, p.z);
         mirroredCentre += mirrored.emplace_back(-q.x, -q.y, -q.z);
     }
-    if (2 * behind <= at.size()) return;  // at least half of the points are in front: the pose is not mirrored
-    centre *= 1.0 / double(at.size());
-    mirroredCentre *= 1.0 / double(at.size());
+    if (2 * behindCount <= xyz.size()) return;  // at least half of the points are in front: the pose is not mirrored
+    centre *= 1.0 / double(xyz.size());
+    mirroredCentre *= 1.0 / double(xyz.size());
     cv::Matx33d covariance;
-    for (size_t i = 0; i < at.size(); ++i)
-        covariance += (cv::Vec3d(at[i].x, at[i].y, at[i].z) - centre) * (mirrored[i] - mirroredCentre).t();
+    for (size_t i = 0; i < xyz.size(); ++i)
+        covariance += (cv::Vec3d(xyz[i].x, xyz[i].y, xyz[i].z) - centre) * (mirrored[i] - mirroredCentre).t();
     cv::Matx33d r;
     rotationFromCovariance(covariance.val, r.val);
     const cv::Vec3d t = mirroredCentre - r * centre, c = -(r.t() * t);
-    const Point3D resectedPlace = projectionCentre(resected), mirroredPlace{c[0], c[1], c[2]};
+    const Point3D resectedPosition = projectionCentre(resected), mirroredPosition{c[0], c[1], c[2]};
     double toResected = 0, toMirrored = 0;
     for (int slot : neighbours) {
         const Point3D neighbour = projectionCentre(imageOrientations[slot]);
-        toResected += distance(resectedPlace, neighbour);
-        toMirrored += distance(mirroredPlace, neighbour);
+        toResected += distance(resectedPosition, neighbour);
+        toMirrored += distance(mirroredPosition, neighbour);
     }
     if (!(toMirrored < toResected)) return;
-    ExteriorOrientation turned;
+    ExteriorOrientation mirroredOrientation;
     clampRotation(r.val);
-    setRotationFromMatrix(turned, r.val);
+    setRotationFromMatrix(mirroredOrientation, r.val);
     for (int i = 0; i < 3; ++i) {
         pose[i] = t[i];
-        pose[3 + i] = turned.rotationVector[i];
+        pose[3 + i] = mirroredOrientation.rotationVector[i];
     }
 }
 
@@ -130,12 +130,12 @@ public:
             if (network.obsUsed[o]) continue;
             if (p >= 0) {
                 if (slot == 0 || !extend(p, o, point)) continue;
-                existing.push_back({network.obs[o], t, o, 0});
+                extensions.push_back({network.obs[o], t, o, 0});
                 network.obsUsed[o] = 1;
             } else if (!network.tiePointAdjusted[t]) {
-                for (int other : network.tiePointImages[t]) {
-                    const int earlier = network.imageNetworkPosition[other];
-                    if (earlier >= 0 && earlier < slot && farEnough[earlier]) trials.push_back({network.obs[o], t, o, earlier});
+                for (int otherImage : network.tiePointImages[t]) {
+                    const int otherSlot = network.imageNetworkPosition[otherImage];
+                    if (otherSlot >= 0 && otherSlot < slot && farEnough[otherSlot]) trials.push_back({network.obs[o], t, o, otherSlot});
                 }
             }
         }
@@ -143,18 +143,18 @@ public:
         for (const PointCandidate& c : trials) {
             if (network.obsUsed[c.observation]) continue;
             const int partner = findPartner(c);
-            const Obs& seen = network.obs[partner];
-            if (std::abs(seen.x - c.obs.x) < 1.0f && std::abs(seen.y - c.obs.y) < 1.0f) continue;  // the same pixel: something on the lens
+            const Obs& obs2 = network.obs[partner];
+            if (std::abs(obs2.x - c.obs.x) < 1.0f && std::abs(obs2.y - c.obs.y) < 1.0f) continue;  // the same pixel: something on the lens
             if (!pair(c, partner, point)) continue;
-            fresh.push_back(c);
+            newPoints.push_back(c);
             network.obsUsed[c.observation] = network.obsUsed[partner] = 1;
         }
     }
 
     void ExtendPoints() {
-        sortRightToLeft(existing);
+        sortRightToLeft(extensions);
         Point3D point;
-        for (const PointCandidate& c : existing) {
+        for (const PointCandidate& c : extensions) {
             const int p = network.tiePointPoint[c.tiePoint];
             if (!extend(p, c.observation, point)) continue;
             network.points[p] = point;
@@ -167,9 +167,9 @@ public:
     }
 
     void AddPoints() {
-        sortRightToLeft(fresh);
+        sortRightToLeft(newPoints);
         Point3D point;
-        for (const PointCandidate& c : fresh) {
+        for (const PointCandidate& c : newPoints) {
             if (network.tiePointPoint[c.tiePoint] >= 0) continue;  // seen twice in this image
             const int partner = findPartner(c);
             if (!pair(c, partner, point)) continue;
@@ -189,9 +189,9 @@ private:
     std::vector<uint8_t> findFarImages() const {
         const Point3D centre = projectionCentre(orientation);
         std::vector<uint8_t> far(slot);
-        for (int earlier = 0; earlier < slot; ++earlier) {
-            const double baseline = distance(centre, projectionCentre(network.imageOrientations[earlier]));
-            far[earlier] = (baseline * baseline < 0.001 ? 0.0 : baseline) >= network.config.minBaseline;
+        for (int otherSlot = 0; otherSlot < slot; ++otherSlot) {
+            const double baseline = distance(centre, projectionCentre(network.imageOrientations[otherSlot]));
+            far[otherSlot] = (baseline * baseline < 0.001 ? 0.0 : baseline) >= network.config.minBaseline;
         }
         return far;
     }
@@ -233,7 +233,7 @@ private:
     const InteriorOrientation& camera;
     const ExteriorOrientation& orientation;
     const int slot;  // its position in the network
-    std::vector<PointCandidate> existing, fresh;
+    std::vector<PointCandidate> extensions, newPoints;
     std::vector<Obs> rays, residuals;
     std::vector<InteriorOrientation> cameras;
     std::vector<ExteriorOrientation> images;

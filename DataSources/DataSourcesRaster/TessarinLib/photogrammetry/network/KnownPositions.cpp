@@ -9,7 +9,7 @@ inline namespace tessarin {
 // Sub-networks in the coordinate system of known camera positions, merged one after another: an image keeps its first orientation.
 struct FreeNetworkBuilder::PositionedBuild {
     FreeNetworkBuilder& builder;
-    std::vector<int> givenCameraIndex;  // as given, restored at the end; until then, the builder's list has all images
+    std::vector<int> oldCameraIndex;  // as given, restored at the end; until then, the builder's list has all images
     const std::vector<Point3D>& positions;
     PCGBundleAdjustment adjustment;
     std::vector<int> mergedImages;
@@ -20,12 +20,12 @@ struct FreeNetworkBuilder::PositionedBuild {
         : builder(builder), positions(positions), processed(builder.numImages), merged(builder.numImages) {
         const int observations = int(std::min<int64_t>(int64_t(capacity) * builder.maxImageObsCount, builder.numObs));
         if (!adjustment.reserve(observations, capacity, capacity, std::min(observations, builder.numTiePoints))) throw std::bad_alloc();
-        givenCameraIndex = builder.imageCameraIndex;
-        const bool isAmbiguous = builder.useCameraList && builder.cameras.size() > 1 && int(givenCameraIndex.size()) < builder.numImages;
+        oldCameraIndex = builder.imageCameraIndex;
+        const bool isAmbiguous = builder.useCameraList && builder.cameras.size() > 1 && int(oldCameraIndex.size()) < builder.numImages;
         if (isAmbiguous) std::fill(processed.begin(), processed.end(), 1);  // unknown which camera took an image: none is oriented
-        builder.imageCameraIndex = cameraIndexOfAll(givenCameraIndex, builder.numImages, builder.cameras);
+        builder.imageCameraIndex = cameraIndexOfAll(oldCameraIndex, builder.numImages, builder.cameras);
     }
-    ~PositionedBuild() { builder.imageCameraIndex.swap(givenCameraIndex); }
+    ~PositionedBuild() { builder.imageCameraIndex.swap(oldCameraIndex); }
     void merge(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations) {
         for (size_t i = 0; i < images.size(); ++i) {
             processed[images[i]] = 1;
@@ -47,10 +47,10 @@ void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vecto
         int best;
         findCameraWithMostMatches(best, candidates);
         if (best < 8) return;
-        std::vector<int> joining;
-        findCameraWithNMatches(std::max(8, int(0.9 * best)), joining, candidates);
-        const size_t before = points.size();
-        for (int image : joining) {
+        std::vector<int> nextImages;
+        findCameraWithNMatches(std::max(8, int(0.9 * best)), nextImages, candidates);
+        const size_t oldCount = points.size();
+        for (int image : nextImages) {
             const auto sameCamera = std::find_if(imageInNetwork.begin(), imageInNetwork.end(),
                                                  [&](int other) { return imageCameraIndex[other] == imageCameraIndex[image]; });
             const auto join = [&] {
@@ -64,17 +64,17 @@ void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vecto
             if (!joined) imageRejected[image] = 1;
             else if (int(imageInNetwork.size()) > capacity) break;
         }
-        if (points.size() == before) continue;
+        if (points.size() == oldCount) continue;
         residuals.clear();
         if (tried >= 3) {
-            const size_t start = points.size();
+            const size_t count = points.size();
             adjustPositioned(build);
-            std::vector<int> large;
-            findLargeResiduals(residuals, large);
-            if (double(large.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(large);
+            std::vector<int> outliers;
+            findLargeResiduals(residuals, outliers);
+            if (double(outliers.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(outliers);
             if (points.empty()) return;
             residuals.clear();
-            if (points.size() < start) adjustPositioned(build);
+            if (points.size() < count) adjustPositioned(build);
             tried = 0;
         }
         markAdjustedTiePoints();
@@ -91,15 +91,15 @@ bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std:
     if ((block ? initializeFirstPair(seed, partner, *block) : initializeFirstPair(seed, partner)) < 8) return false;
     imageInNetwork = {seed, partner};
     adjustPositioned(build);
-    std::vector<int> large;
-    findLargeResiduals(residuals, large);
-    removeBadPoints(large);
+    std::vector<int> outliers;
+    findLargeResiduals(residuals, outliers);
+    removeBadPoints(outliers);
     if (points.empty()) return false;
     markAdjustedTiePoints();
     if (block || target > 2) {
-        std::vector<int> all;
-        if (!block) for (int i = 0; i < numImages; ++i) all.push_back(i);
-        growPositioned(build, block ? *block : all, target, capacity, limit);
+        std::vector<int> allImages;
+        if (!block) for (int i = 0; i < numImages; ++i) allImages.push_back(i);
+        growPositioned(build, block ? *block : allImages, target, capacity, limit);
     }
     if (points.empty()) return false;
     adjustIteratively([&] { adjustPositioned(build); });
@@ -117,17 +117,17 @@ void FreeNetworkBuilder::recordBlock() {
     calcRootMeanSquareError(residuals, statistics.meanResidual, statistics.screenedMeanResidual);
     statistics.pointCount = int(points.size());
     statistics.observationCount = int(adjustObs.size());
-    const std::vector<uint8_t> inside = imagesInside();
-    std::vector<uint8_t> counted(numTiePoints);
+    const std::vector<uint8_t> isInside = imagesInside();
+    std::vector<uint8_t> isCounted(numTiePoints);
     for (int image : imageInNetwork)
         for (int o : imageObs[image]) {
             const int t = obsTiePoint[o];
-            if (std::exchange(counted[t], 1)) continue;
-            const int seen = int(
-                std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int other) { return inside[other]; }));
-            if (seen < 2) continue;
+            if (std::exchange(isCounted[t], 1)) continue;
+            const int imageCount = int(
+                std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int other) { return isInside[other]; }));
+            if (imageCount < 2) continue;
             ++statistics.tiePointCount;
-            statistics.tiePointObservationCount += seen;
+            statistics.tiePointObservationCount += imageCount;
         }
     blockStatistics.push_back(statistics);
 }
@@ -164,21 +164,21 @@ int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, in
 int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status,
                                      bool showProgress) {
     const int target = std::min(numImages, largestSize), capacity = std::max(target, 0) + 10;
-    const std::vector<int> kept = std::move(imageInNetwork);
-    const std::vector<ExteriorOrientation> keptOrientations = std::move(imageOrientations);
+    const std::vector<int> oldImages = std::move(imageInNetwork);
+    const std::vector<ExteriorOrientation> oldOrientations = std::move(imageOrientations);
     initialize();
     clearNetwork();
     resetSlots();
     PositionedBuild build(*this, positions, capacity);
-    const bool usable = int(positions.size()) >= numImages;
-    if (usable && keptOrientations.size() >= kept.size()) build.merge(kept, keptOrientations);
-    for (int seed = 0; usable && seed < numImages; ++seed) {
+    const bool hasPositions = int(positions.size()) >= numImages;
+    if (hasPositions && oldOrientations.size() >= oldImages.size()) build.merge(oldImages, oldOrientations);
+    for (int seed = 0; hasPositions && seed < numImages; ++seed) {
         if (build.processed[seed]) continue;
         if (showProgress) {
             if (mustStop(tracker)) {
                 if (finishPositioned(build) == 0) {
-                    imageInNetwork = kept;
-                    imageOrientations = keptOrientations;
+                    imageInNetwork = oldImages;
+                    imageOrientations = oldOrientations;
                 }
                 return E_ABORT;
             }

@@ -25,14 +25,14 @@ int countCommonInliers(const int* a, const int* b, int n) {
     return count;
 }
 
-// The number of iterations that finds a sample without outliers with the given probability; at most `now`.
-int iterationsNeeded(double confidence, double outliers, int sampleSize, int now) {
-    constexpr double least = 0x1p-1024;
-    const double miss = std::max(1 - std::clamp(confidence, 0.0, 1.0), least);
-    const double spoilt = 1 - std::pow(1 - std::clamp(outliers, 0.0, 1.0), sampleSize);
-    if (spoilt < least) return 0;
-    const double a = std::log(miss), b = std::log(spoilt);
-    return b >= 0 || -a >= now * -b ? now : int(a / b + 1);
+// The number of iterations that finds a sample without outliers with the given probability; at most `currentLimit`.
+int iterationsNeeded(double confidence, double outliers, int sampleSize, int currentLimit) {
+    constexpr double minProbability = 0x1p-1024;
+    const double missProbability = std::max(1 - std::clamp(confidence, 0.0, 1.0), minProbability);
+    const double outlierProbability = 1 - std::pow(1 - std::clamp(outliers, 0.0, 1.0), sampleSize);
+    if (outlierProbability < minProbability) return 0;
+    const double a = std::log(missProbability), b = std::log(outlierProbability);
+    return b >= 0 || -a >= currentLimit * -b ? currentLimit : int(a / b + 1);
 }
 
 template <class T> void selectInliers(const std::vector<Obs>& first, const std::vector<T>& second, const int* mask,
@@ -53,10 +53,10 @@ template <class T> bool ModelEstimator<T>::robustFit(std::vector<Obs> first, std
     const int n = int(first.size());
     if (first.size() != second.size() || n < sampleSize) return false;
     std::vector<int> bestMask(mask, mask + n), trialMask(n);
-    std::vector<double> trial(modelSize), residuals(n);
+    std::vector<double> trialModel(modelSize), residuals(n);
     std::vector<Obs> sampleFirst;
     std::vector<T> sampleSecond;
-    int best = 0, limit = maxIterations;
+    int bestCount = 0, limit = maxIterations;
     if (n == sampleSize) limit = std::min(limit, 1);  // every sample is the whole list
     for (int iteration = 0; iteration < limit; ++iteration) {
         if (n > sampleSize) {
@@ -68,15 +68,15 @@ template <class T> bool ModelEstimator<T>::robustFit(std::vector<Obs> first, std
                 break;
             }
         }
-        if (!computeModel(n > sampleSize ? sampleFirst : first, n > sampleSize ? sampleSecond : second, trial.data())) continue;
-        const int count = countInliers(first, second, trial.data(), residuals.data(), trialMask.data(), threshold);
-        if (count <= std::max(best, sampleSize - 1)) continue;
-        best = count;
+        if (!computeModel(n > sampleSize ? sampleFirst : first, n > sampleSize ? sampleSecond : second, trialModel.data())) continue;
+        const int count = countInliers(first, second, trialModel.data(), residuals.data(), trialMask.data(), threshold);
+        if (count <= std::max(bestCount, sampleSize - 1)) continue;
+        bestCount = count;
         bestMask = trialMask;
-        std::copy(trial.begin(), trial.end(), model);
+        std::copy(trialModel.begin(), trialModel.end(), model);
         limit = iterationsNeeded(confidence, double(n - count) / n, sampleSize, limit);
     }
-    if (best == 0) return false;
+    if (bestCount == 0) return false;
     std::copy(bestMask.begin(), bestMask.end(), mask);
     return true;
 }
@@ -93,19 +93,19 @@ template <class T> int ModelEstimator<T>::refineOnInliers(const std::vector<Obs>
                                                           double* model, int maxPasses, int minInliers, double threshold) {
     const int n = int(first.size());
     int count = int(std::count(mask, mask + n, 1));
-    std::vector<int> saved(mask, mask + n);
-    std::vector<double> trial(modelSize), residuals(n);
+    std::vector<int> oldMask(mask, mask + n);
+    std::vector<double> trialModel(modelSize), residuals(n);
     std::vector<Obs> inFirst;
     std::vector<T> inSecond;
     for (int pass = 0; pass < maxPasses; ++pass) {
         selectInliers(first, second, mask, inFirst, inSecond);
-        if (!computeModel(inFirst, inSecond, trial.data())) break;
-        const int found = countInliers(first, second, trial.data(), residuals.data(), mask, threshold);
-        const bool changed = found != count || countCommonInliers(saved.data(), mask, n) != found;
-        count = found;
-        if (found <= minInliers || !changed) break;
-        saved.assign(mask, mask + n);
-        std::copy(trial.begin(), trial.end(), model);
+        if (!computeModel(inFirst, inSecond, trialModel.data())) break;
+        const int newCount = countInliers(first, second, trialModel.data(), residuals.data(), mask, threshold);
+        const bool changed = newCount != count || countCommonInliers(oldMask.data(), mask, n) != newCount;
+        count = newCount;
+        if (newCount <= minInliers || !changed) break;
+        oldMask.assign(mask, mask + n);
+        std::copy(trialModel.begin(), trialModel.end(), model);
     }
     return count;
 }
@@ -116,7 +116,7 @@ template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>
     const int n = int(first.size());
     int inliers = int(std::count(mask, mask + n, 1));
     if (inliers < sampleSize) return inliers;
-    std::vector<double> trial(modelSize), residuals(n);
+    std::vector<double> trialModel(modelSize), residuals(n);
     std::vector<int> trialMask(n);
     std::vector<Obs> inFirst, sampleFirst;
     std::vector<T> inSecond, sampleSecond;
@@ -127,14 +127,14 @@ template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>
         sampleFirst.clear();
         sampleSecond.clear();
         if (!drawSample(inFirst, inSecond, sampleFirst, sampleSecond, size, 1000)) break;
-        if (!computeModel(sampleFirst, sampleSecond, trial.data())) continue;
-        if (countInliers(first, second, trial.data(), residuals.data(), trialMask.data(), threshold) <= minInliers) continue;
-        const int refined = refineOnInliers(first, second, trialMask.data(), trial.data(), refinePasses, minInliers, threshold);
-        if (refined <= inliers) continue;
+        if (!computeModel(sampleFirst, sampleSecond, trialModel.data())) continue;
+        if (countInliers(first, second, trialModel.data(), residuals.data(), trialMask.data(), threshold) <= minInliers) continue;
+        const int count = refineOnInliers(first, second, trialMask.data(), trialModel.data(), refinePasses, minInliers, threshold);
+        if (count <= inliers) continue;
         selectInliers(first, second, trialMask.data(), inFirst, inSecond);
         std::copy(trialMask.begin(), trialMask.end(), mask);
-        std::copy(trial.begin(), trial.end(), model);
-        inliers = refined;
+        std::copy(trialModel.begin(), trialModel.end(), model);
+        inliers = count;
         iteration = 0;  // an improvement restarts the count
     }
     return inliers;
@@ -143,29 +143,29 @@ template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>
 template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& first, const std::vector<T>& second,
                                                       std::vector<Obs>& sampleFirst, std::vector<T>& sampleSecond, int count,
                                                       int maxAttempts) {
-    std::vector<int> drawn;
-    drawn.reserve(count);
+    std::vector<int> indexes;
+    indexes.reserve(count);
     int attempts = 0;
     while (attempts < maxAttempts) {
-        while (int(drawn.size()) < count && attempts < maxAttempts) {
+        while (int(indexes.size()) < count && attempts < maxAttempts) {
             const int index = randomIndex(*randomEngine, int(first.size()));
-            if (std::find(drawn.begin(), drawn.end(), index) != drawn.end()) continue;
+            if (std::find(indexes.begin(), indexes.end(), index) != indexes.end()) continue;
             sampleFirst.push_back(first[index]);
             sampleSecond.push_back(second[index]);
             if (checkEachDraw && lastOnALine(sampleFirst, sampleFirst.size() - 1)) {
                 sampleFirst.pop_back();
                 sampleSecond.pop_back();
                 ++attempts;
-            } else drawn.push_back(index);
+            } else indexes.push_back(index);
         }
-        if (int(drawn.size()) < count) return false;
-        bool spoilt = false;
-        if (!checkEachDraw) for (size_t i = 2; i < sampleFirst.size() && !spoilt; ++i) spoilt = lastOnALine(sampleFirst, i);
-        if (!spoilt) return true;
+        if (int(indexes.size()) < count) return false;
+        bool isCollinear = false;
+        if (!checkEachDraw) for (size_t i = 2; i < sampleFirst.size() && !isCollinear; ++i) isCollinear = lastOnALine(sampleFirst, i);
+        if (!isCollinear) return true;
         if (++attempts >= maxAttempts) return false;
         sampleFirst.clear();
         sampleSecond.clear();
-        drawn.clear();
+        indexes.clear();
     }
     return false;
 }

@@ -12,22 +12,22 @@ void FreeNetworkBuilder::adjustNetwork(bool sparse) {
 }
 
 void FreeNetworkBuilder::adjustAndScreen(const GrowthRules& rules) {
-    const size_t before = points.size();
+    const size_t oldCount = points.size();
     adjustNetwork(rules.sparse);
-    std::vector<int> large;
-    findLargeResiduals(residuals, large);
-    if (!rules.cautious || double(large.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(large);
-    if (!points.empty() && points.size() < before) adjustNetwork(rules.sparse);
+    std::vector<int> outliers;
+    findLargeResiduals(residuals, outliers);
+    if (!rules.cautious || double(outliers.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(outliers);
+    if (!points.empty() && points.size() < oldCount) adjustNetwork(rules.sparse);
 }
 
 void FreeNetworkBuilder::adjustIteratively(const std::function<void()>& adjust) {
     constexpr int maxRounds = 5;
     adjust();
     for (int round = 0; round < maxRounds; ++round) {
-        std::vector<int> large;
-        findLargeResiduals(residuals, large);
-        if (large.empty() || 10 * large.size() > adjustObs.size()) break;
-        removeBadPoints(large);
+        std::vector<int> outliers;
+        findLargeResiduals(residuals, outliers);
+        if (outliers.empty() || 10 * outliers.size() > adjustObs.size()) break;
+        removeBadPoints(outliers);
         if (points.empty()) return;
         adjust();
     }
@@ -36,43 +36,43 @@ void FreeNetworkBuilder::adjustIteratively(const std::function<void()>& adjust) 
 
 bool FreeNetworkBuilder::hasFocalLengthMoved() const {
     for (size_t slot = 0; slot < imageInNetwork.size(); ++slot) {
-        const InteriorOrientation* const listed = listedCamera(imageInNetwork[slot]);
-        if (listed && std::abs(imageCameras[slot].focalLength / listed->focalLength - 1) > 0.01) return true;
+        const InteriorOrientation* const entry = listedCamera(imageInNetwork[slot]);
+        if (entry && std::abs(imageCameras[slot].focalLength / entry->focalLength - 1) > 0.01) return true;
     }
     return false;
 }
 
 bool FreeNetworkBuilder::screenPairs() {
-    constexpr int fewest = 20;  // observations that each image must keep
-    std::vector<int> pairs, kept(imageInNetwork.size());
+    constexpr int minCount = 20;  // observations that each image must keep
+    std::vector<int> pairs, counts(imageInNetwork.size());
     for (size_t k = 0; k < points.size(); ++k) {
         if (pointAdjustObs[k].size() < 3) pairs.push_back(pointAdjustObs[k].front());
         else
-            for (const int slot : pointImages[k]) ++kept[size_t(slot)];
+            for (const int slot : pointImages[k]) ++counts[size_t(slot)];
     }
-    if (std::any_of(kept.begin(), kept.end(), [](int count) { return count < fewest; })) return false;
+    if (std::any_of(counts.begin(), counts.end(), [](int count) { return count < minCount; })) return false;
     removeBadPoints(pairs);
     return true;
 }
 
 std::vector<uint8_t> FreeNetworkBuilder::rejectedImages() const {
-    std::vector<size_t> held(imageInNetwork.size());
-    for (const int slot : adjustObsImage) ++held[size_t(slot)];
-    std::vector<uint8_t> lost;
-    for (size_t i = 0; i < held.size(); ++i) {
-        const std::vector<int>& seen = imageObs[imageInNetwork[i]];
-        const auto onPoints = std::count_if(seen.begin(), seen.end(), [&](int o) { return tiePointPoint[obsTiePoint[o]] >= 0; });
+    std::vector<size_t> obsCounts(imageInNetwork.size());
+    for (const int slot : adjustObsImage) ++obsCounts[size_t(slot)];
+    std::vector<uint8_t> isRejected;
+    for (size_t i = 0; i < obsCounts.size(); ++i) {
+        const std::vector<int>& obsList = imageObs[imageInNetwork[i]];
+        const auto onPoints = std::count_if(obsList.begin(), obsList.end(), [&](int o) { return tiePointPoint[obsTiePoint[o]] >= 0; });
         // Over water and forest, four of five matches are wrong, and some of many agree by chance. So an image must keep 1/30 of its
         // observations, and 1/7 of those whose tie points are in the network, which are few while the network is small.
-        lost.push_back(held[i] < std::max({size_t(7), seen.size() / 30, size_t(onPoints) / 7}));
+        isRejected.push_back(obsCounts[i] < std::max({size_t(7), obsList.size() / 30, size_t(onPoints) / 7}));
     }
-    return lost;
+    return isRejected;
 }
 
 void FreeNetworkBuilder::removeRejectedImages() {
-    const std::vector<uint8_t> lost = rejectedImages();
-    for (size_t slot = lost.size(); slot-- > 0;)
-        if (lost[slot]) {
+    const std::vector<uint8_t> isRejected = rejectedImages();
+    for (size_t slot = isRejected.size(); slot-- > 0;)
+        if (isRejected[slot]) {
             const int image = imageInNetwork[slot];
             imageNetworkPosition[image] = -1;
             for (const int o : imageObs[image]) obsUsed[o] = 0;
@@ -90,7 +90,7 @@ bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) 
     if (best < 8) return false;
     std::vector<int> candidates;
     findCameraWithNMatches(std::max(8, int(0.9 * best)), candidates);
-    const size_t before = points.size();
+    const size_t oldCount = points.size();
     for (int image : candidates) {
         const InteriorOrientation camera = imageCameras[0];
         const auto join = [&] { return rules.knownCamera ? InitializeOneCamera(image, camera) : InitializeOneCamera(image, 0.0); };
@@ -101,7 +101,7 @@ bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) 
         ++state.rejected;
     }
     state.tried += int(candidates.size());
-    if (points.size() == before) return true;
+    if (points.size() == oldCount) return true;
     adjustAndScreen(rules);
     if (rules.cautious && points.empty()) return false;
     markAdjustedTiePoints();
@@ -110,31 +110,31 @@ bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) 
 }
 
 int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
-    const auto isJoined = [](const auto& pairs) {
+    const auto hasPartner = [](const auto& pairs) {
         return std::any_of(pairs.begin(), pairs.end(), [](const auto& pair) { return pair.second >= 8; });
     };
-    const int core = std::min(config.coreImageCount, int(std::count_if(imagePairs.begin(), imagePairs.end(), isJoined)));
-    std::vector<std::pair<int, int>> tried;
+    const int coreSize = std::min(config.coreImageCount, int(std::count_if(imagePairs.begin(), imagePairs.end(), hasPartner)));
+    std::vector<std::pair<int, int>> triedPairs;
     GrowthState state;
-    int fallen = 0;
+    int lostCount = 0;
     do {  // until there is a small core, and at most a third of the images tried for it were rejected
         if (showProgress && mustStop(tracker)) return E_ABORT;
         initializeNetwork();
         int first, second;
-        if (findFirstPair(first, second, tried) < 8) return -1;
-        tried.emplace_back(first, second);
+        if (findFirstPair(first, second, triedPairs) < 8) return -1;
+        triedPairs.emplace_back(first, second);
         imageInNetwork = {first, second};
         state = {};
         adjustNetwork(true);
-        std::vector<int> large;
-        findLargeResiduals(residuals, large);
-        removeBadPoints(large);
+        std::vector<int> outliers;
+        findLargeResiduals(residuals, outliers);
+        removeBadPoints(outliers);
         markAdjustedTiePoints();
-        if (core > 2)
-            while (growOnce({.sparse = true}, state) && state.tried + 2 < core) {}
-        const std::vector<uint8_t> lost = rejectedImages();
-        fallen = int(std::count(lost.begin(), lost.end(), 1));
-    } while (state.size == 2 || state.size + state.rejected < core || 2 * (state.rejected + fallen) > state.size - fallen);
+        if (coreSize > 2)
+            while (growOnce({.sparse = true}, state) && state.tried + 2 < coreSize) {}
+        const std::vector<uint8_t> isRejected = rejectedImages();
+        lostCount = int(std::count(isRejected.begin(), isRejected.end(), 1));
+    } while (state.size == 2 || state.size + state.rejected < coreSize || 2 * (state.rejected + lostCount) > state.size - lostCount);
 
     while (state.rejected + state.size < numImages) {
         if (showProgress) {
@@ -146,16 +146,16 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
     const auto adjust = [this] { adjustNetwork(false); };
     adjustIteratively(adjust);
 
-    const size_t settled = imageInNetwork.size();
+    const size_t oldSize = imageInNetwork.size();
     if (state.size < numImages)  // tries rejected images again
         for (int image = 0; image < numImages; ++image) {
-            const size_t before = points.size();
-            if (!imageRejected[image] || !InitializeOneCamera(image, 0.0) || points.size() == before) continue;
+            const size_t oldCount = points.size();
+            if (!imageRejected[image] || !InitializeOneCamera(image, 0.0) || points.size() == oldCount) continue;
             adjustAndScreen({});
             markAdjustedTiePoints();
             if (int(imageInNetwork.size()) > maxNetworkImages) break;
         }
-    if (imageInNetwork.size() > settled) adjustIteratively(adjust);
+    if (imageInNetwork.size() > oldSize) adjustIteratively(adjust);
     removeRejectedImages();
     return int(imageInNetwork.size());
 }

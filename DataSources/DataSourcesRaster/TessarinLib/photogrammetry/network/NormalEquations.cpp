@@ -13,10 +13,10 @@ void addNormalEquation(const double* a, int n, double difference, double* matrix
 
 void factorNormalMatrix(const double* matrix, double* pivots, double* multipliers, int n, int width) {
     const int size = ((2 * n - width + 1) * width) / 2;
-    double small[64];  // enough for ten unknowns
-    std::vector<double> large;
-    double* row = small;
-    if (size > 64) { large.resize(size); row = large.data(); }
+    double stackBuffer[64];  // enough for ten unknowns
+    std::vector<double> heapBuffer;
+    double* row = stackBuffer;
+    if (size > 64) { heapBuffer.resize(size); row = heapBuffer.data(); }
     std::copy_n(matrix, size, row);
 
     for (int i = 0; i < n; ++i) {

@@ -13,7 +13,7 @@ float medianOf(std::vector<float>& values) {  // the upper one of two
     return *middle;
 }
 
-double scaleTo(double wanted, float median) { return median > 0 && std::isfinite(median) ? wanted / median : 1.0; }
+double scaleTo(double target, float median) { return median > 0 && std::isfinite(median) ? target / median : 1.0; }
 
 }
 
@@ -152,8 +152,8 @@ void PCGBundleAdjustment::buildIndex() {
 }
 
 bool PCGBundleAdjustment::optimize() {
-    const double start = computeResiduals() + priorCost();
-    double cost = start;
+    const double startCost = computeResiduals() + priorCost();
+    double cost = startCost;
     computeJacobians();
     buildNormalEquations();
     if (iterationLimit < 1) return false;
@@ -161,12 +161,12 @@ bool PCGBundleAdjustment::optimize() {
     int failures = 0;
     for (int iteration = 0; iteration < iterationLimit; ++iteration) {
         solveStep();
-        const double trial = trialResiduals() + trialPriorCost(), actual = cost - trial;
-        double predicted = 0;
-        for (int k = 0; k < nParameters; ++k) predicted += (damping * step[k] + gradient[k]) * step[k];
-        if (actual > 0 && predicted > 0) {
-            const double relative = actual / cost, gain = 2 * actual / predicted - 1;
-            cost = trial;
+        const double trialCost = trialResiduals() + trialPriorCost(), decrease = cost - trialCost;
+        double predictedDecrease = 0;
+        for (int k = 0; k < nParameters; ++k) predictedDecrease += (damping * step[k] + gradient[k]) * step[k];
+        if (decrease > 0 && predictedDecrease > 0) {
+            const double relative = decrease / cost, gain = 2 * decrease / predictedDecrease - 1;
+            cost = trialCost;
             damping *= std::max(1.0 / 3, 1 - gain * gain * gain);
             applyStep();
             std::copy_n(trialObsResiduals.get(), nObservations, obsResiduals.get());
@@ -179,7 +179,7 @@ bool PCGBundleAdjustment::optimize() {
             damping = std::min(2 * damping, 1e6);
         }
     }
-    return start > cost;
+    return startCost > cost;
 }
 
 }

@@ -55,9 +55,9 @@ inline PCGBundleAdjustment::Rows PCGBundleAdjustment::rowsOf(int o) const {
 template <class PairOf> void PCGBundleAdjustment::addTransposed(float* sums, PairOf pairOf) {
     std::fill_n(laneProducts.get(), 8 * size_t(nImages + nCameras), 0.0f);
     for (int o = 0; o < nObservations; ++o) {
-        const size_t later = size_t(imagePosition(std::min(o + 32, nObservations - 1)));
-        __builtin_prefetch(imageJacobian.get() + 12 * later + 11);  // an observation's rows are far from the previous one's
-        __builtin_prefetch(cameraJacobian.get() + 16 * later);
+        const size_t prefetchRow = size_t(imagePosition(std::min(o + 32, nObservations - 1)));
+        __builtin_prefetch(imageJacobian.get() + 12 * prefetchRow + 11);  // an observation's rows are far from the previous one's
+        __builtin_prefetch(cameraJacobian.get() + 16 * prefetchRow);
         const Rows rows = rowsOf(o);
         const auto [i, j, q, ix, cx, px] = rows;
         const Obs r = pairOf(o, rows);
@@ -90,7 +90,7 @@ void PCGBundleAdjustment::buildNormalEquations() {
 
 // The blocks of a group: 6 by 6 per image, 8 by 8 for the camera, 6 by 8 per image with the camera.
 void PCGBundleAdjustment::buildGroupBlocks() {
-    const double damped = 1 + damping;
+    const double dampingFactor = 1 + damping;
     const auto cameraBlock = [&](int c) { return blockDiagonal.get() + groupBlockStart[c] + 36 * cameraImageCount[c]; };
     for (int c = 0; c < nCameras; ++c) std::fill_n(cameraBlock(c), 64 + 48 * size_t(cameraImageCount[c]), 0.0);
     for (int i = 0; i < nImages; ++i) {
@@ -109,14 +109,14 @@ void PCGBundleAdjustment::buildGroupBlocks() {
         for (int k = 0; k < 64; ++k) camera[k] += cSum[k];
         for (int a = 0; a < 6; ++a) {
             diagonal[imageStart(i) + a] = v[7 * a];
-            v[7 * a] *= damped;
+            v[7 * a] *= dampingFactor;
         }
     }
     eachPrior([&](int c, int k, double weight) { cameraBlock(c)[9 * k] += weight; });
     for (int c = 0; c < nCameras; ++c)
         for (int a = 0; a < 8; ++a) {
             diagonal[cameraStart(c) + a] = cameraBlock(c)[9 * a];
-            cameraBlock(c)[9 * a] *= damped;
+            cameraBlock(c)[9 * a] *= dampingFactor;
         }
 }
 
@@ -151,7 +151,7 @@ void PCGBundleAdjustment::buildPreconditioner() {
     for (int c = 0; c < nCameras; ++c) {
         const int n = cameraImageCount[c];
         const double *const v = blockDiagonal.get() + groupBlockStart[c], *const camera = v + 36 * n, *const w = camera + 64;
-        double *const solved = groupWork.get(), *const schur = cameraWork.get(), *const schurInverse = schurInverses.get() + 64 * c;
+        double *const inverseTimesW = groupWork.get(), *const schur = cameraWork.get(), *const schurInverse = schurInverses.get() + 64 * c;
         std::copy_n(camera, 64, schur);
         for (int i = 0; i < n; ++i) {
             invertBySvd(v + 36 * i, 6, inverses + 36 * i);
@@ -159,17 +159,17 @@ void PCGBundleAdjustment::buildPreconditioner() {
                 for (int b = 0; b < 8; ++b) {
                     double sum = 0;
                     for (int k = 0; k < 6; ++k) sum += inverses[36 * i + 6 * a + k] * w[48 * i + 8 * k + b];
-                    solved[48 * i + 8 * a + b] = sum;
+                    inverseTimesW[48 * i + 8 * a + b] = sum;
                 }
             for (int a = 0; a < 8; ++a)
                 for (int b = 0; b < 8; ++b)
-                    for (int k = 0; k < 6; ++k) schur[8 * a + b] -= w[48 * i + 8 * k + a] * solved[48 * i + 8 * k + b];
+                    for (int k = 0; k < 6; ++k) schur[8 * a + b] -= w[48 * i + 8 * k + a] * inverseTimesW[48 * i + 8 * k + b];
         }
         invertBySvd(schur, 8, schurInverse);
         for (int a = 0; a < 8; ++a)
             for (int r = 0; r < 6 * n; ++r) {
                 double sum = 0;
-                for (int k = 0; k < 8; ++k) sum -= schurInverse[8 * a + k] * solved[8 * r + k];
+                for (int k = 0; k < 8; ++k) sum -= schurInverse[8 * a + k] * inverseTimesW[8 * r + k];
                 cross[6 * n * a + r] = sum;
             }
         inverses += 36 * n;
@@ -285,9 +285,9 @@ void PCGBundleAdjustment::solveStep() {
         });
         subtractScaled(alpha);
         applyPreconditioner();
-        const double next = dotProduct(cgPreconditioned.get(), cgResidual.get(), nParameters);
-        updateDirection(next / rho);
-        rho = next;
+        const double nextRho = dotProduct(cgPreconditioned.get(), cgResidual.get(), nParameters);
+        updateDirection(nextRho / rho);
+        rho = nextRho;
     }
 }
 

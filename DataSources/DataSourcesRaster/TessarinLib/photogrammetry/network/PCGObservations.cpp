@@ -87,11 +87,11 @@ double distortionCost(const InteriorOrientation& a, const InteriorOrientation& b
 }
 
 double PCGBundleAdjustment::priorCost() {
-    const double none[8]{};
+    const double noStep[8]{};
     double cost = 0;
     for (int c = 0; c < nCameras && priorInterior; ++c) {
-        if (focalPriorOn) cost += focalPriorWeight * focalCost(interior[c], priorInterior[c], none);
-        if (distortionPriorOn) cost += distortionPriorWeight * distortionCost(interior[c], priorInterior[c], none);
+        if (focalPriorOn) cost += focalPriorWeight * focalCost(interior[c], priorInterior[c], noStep);
+        if (distortionPriorOn) cost += distortionPriorWeight * distortionCost(interior[c], priorInterior[c], noStep);
     }
     return cost;
 }
@@ -132,10 +132,10 @@ void PCGBundleAdjustment::computeJacobians() {
         fill(0, 1, 0, 0, ix, iy);
         fill(1, 0, 1, 0, ix, iy);
         fill(2, 0, 0, 1, ix, iy);
-        const double* turned = derivatives.data() + 27 * size_t(i);
-        for (int k = 0; k < 3; ++k, turned += 9)
-            fill(3 + k, turned[0] * p.x + turned[1] * p.y + turned[2] * p.z, turned[3] * p.x + turned[4] * p.y + turned[5] * p.z,
-                 turned[6] * p.x + turned[7] * p.y + turned[8] * p.z, ix, iy);
+        const double* dr = derivatives.data() + 27 * size_t(i);
+        for (int k = 0; k < 3; ++k, dr += 9)
+            fill(3 + k, dr[0] * p.x + dr[1] * p.y + dr[2] * p.z, dr[3] * p.x + dr[4] * p.y + dr[5] * p.z,
+                 dr[6] * p.x + dr[7] * p.y + dr[8] * p.z, ix, iy);
 
         const double fu = f * u, fv = f * v, r6 = double(r4) * r2;
         const double rowX[8]{d.x, 1, 0, fu * r2, fu * r4, fu * r6, 2 * fu * v, f * (r2 + 2.0 * u * u)},

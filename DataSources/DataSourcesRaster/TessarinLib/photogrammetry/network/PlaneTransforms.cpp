@@ -160,21 +160,21 @@ int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, 
     std::copy_n(right, 4, solution);
     pmlibSym1DimDecompose(4, normal);
     pmlibSym1DimSolution(4, normal, solution);
-    double left = squares;
-    for (int r = 0; r < 4; ++r) left -= right[r] * solution[r];
-    const double deviation = std::sqrt(std::max(left, 0.0) / (2.0 * n - 4));  // rounding can make a perfect fit negative
+    double remainder = squares;
+    for (int r = 0; r < 4; ++r) remainder -= right[r] * solution[r];
+    const double deviation = std::sqrt(std::max(remainder, 0.0) / (2.0 * n - 4));  // rounding can make a perfect fit negative
     *sigma = deviation;
     if (deviation < 2.0) return 0;
 
     // The three worst points come first. Worse points after the 16th replace one of them without shifting the others.
     const Similarity fit{solution[0], solution[1], solution[2], solution[3]};
     std::array<std::pair<double, int>, 16> worst;
-    const int listed = std::min(n, 16);
-    for (int i = 0; i < listed; ++i) worst[i] = {distance(fit, source + 2 * i, target + 2 * i), i};
+    const int worstCount = std::min(n, 16);
+    for (int i = 0; i < worstCount; ++i) worst[i] = {distance(fit, source + 2 * i, target + 2 * i), i};
     for (int k = 0; k < 3; ++k)
-        for (int i = k + 1; i < listed; ++i)
+        for (int i = k + 1; i < worstCount; ++i)
             if (worst[i].first > worst[k].first) std::swap(worst[i], worst[k]);
-    for (int i = listed; i < n; ++i) {
+    for (int i = worstCount; i < n; ++i) {
         const double d = distance(fit, source + 2 * i, target + 2 * i);
         for (int k = 0; k < 3; ++k)
             if (d > worst[k].first) { worst[k] = {d, i}; break; }
@@ -210,8 +210,8 @@ int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double par
     parameters[9] = -angle;
     if (orientationMode == 0) {
         const double size = std::abs(angle);
-        const int along = size < 0.785398 || size > 2.3561940000000003 ? 1 : -1;
-        orientationMode = std::abs(a[0]) > std::abs(b[0]) ? along : -along;
+        const int direction = size < 0.785398 || size > 2.3561940000000003 ? 1 : -1;
+        orientationMode = std::abs(a[0]) > std::abs(b[0]) ? direction : -direction;
     }
     const bool horizontal = orientationMode > 0;
 
@@ -232,7 +232,7 @@ int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double par
         return 0;
     };
 
-    double limit = 8.3, previous = -1.0;
+    double limit = 8.3, previousSigma = -1.0;
     for (int pass = 1;; ++pass) {
         double normal[64]{}, right[8]{}, squares = 0, row[8];
         for (int i = 0; i < n; ++i) {
@@ -243,21 +243,21 @@ int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double par
             }
             squares += w * l * l;
         }
-        if (pmlibSymInverse8(normal)) { *sigma = previous; return 3; }
+        if (pmlibSymInverse8(normal)) { *sigma = previousSigma; return 3; }
         for (int r = 0; r < 8; ++r)
             for (int c = 0; c < r; ++c) normal[8 * r + c] = normal[8 * c + r];
-        double left = squares;
+        double remainder = squares;
         for (int r = 0; r < 8; ++r) {
             solution[r] = 0;
             for (int c = 0; c < 8; ++c) solution[r] += normal[8 * r + c] * right[c];
         }
-        for (int r = 0; r < 8; ++r) left -= right[r] * solution[r];
+        for (int r = 0; r < 8; ++r) remainder -= right[r] * solution[r];
         if (n == 8) return finish(0.0);
 
-        const double deviation = std::max(1e-8, std::sqrt(std::abs(left) / (n - 8)));
+        const double deviation = std::max(1e-8, std::sqrt(std::abs(remainder) / (n - 8)));
         if (singlePass) return finish(deviation);
         bool stop = pass == 12;
-        if (!stop && pass >= 5 && std::abs(deviation - previous) < 0.02) {
+        if (!stop && pass >= 5 && std::abs(deviation - previousSigma) < 0.02) {
             stop = deviation < 0.5 || limit == 6.5;
             limit = 6.5;
         }
@@ -266,7 +266,7 @@ int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double par
             return finish(deviation);
         }
 
-        int good = 0;
+        int goodCount = 0;
         for (int i = 0; i < n; ++i) {
             const double l = design(list[i], row);
             double v = -l, q = 0;
@@ -275,24 +275,24 @@ int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double par
                 for (int c = 0; c < 8; ++c) q += row[r] * normal[8 * r + c] * row[c];
             }
             const double redundancy = std::max(1e-8, std::abs(1 - weights[i] * q));
-            const double variance = std::max(1e-8, std::abs(left - weights[i] * v * v / redundancy) / (n - 9));
+            const double variance = std::max(1e-8, std::abs(remainder - weights[i] * v * v / redundancy) / (n - 9));
             const double test = v * v / (variance * redundancy);
-            if (test < limit) { weights[i] = 1.0; ++good; }
+            if (test < limit) { weights[i] = 1.0; ++goodCount; }
             else weights[i] = std::exp(-0.05 * std::pow(test, pass <= 2 ? 2.2 : 1.5));
         }
-        if (good < 8) return finish(deviation);
-        previous = deviation;
+        if (goodCount < 8) return finish(deviation);
+        previousSigma = deviation;
     }
 }
 
 int16_t pmlibSpaceRayIntersection(const double ray1[6], const double ray2[6], double point[3]) {
-    double d1[3], d2[3], between[3];
+    double d1[3], d2[3], baseline[3];
     for (int i = 0; i < 3; ++i) {
         d1[i] = ray1[i] - ray1[3 + i];
         d2[i] = ray2[i] - ray2[3 + i];
-        between[i] = ray2[3 + i] - ray1[3 + i];
+        baseline[i] = ray2[3 + i] - ray1[3 + i];
     }
-    const double d11 = dot(d1, d1), d22 = dot(d2, d2), d12 = dot(d1, d2), w1 = dot(d1, between), w2 = dot(d2, between);
+    const double d11 = dot(d1, d1), d22 = dot(d2, d2), d12 = dot(d1, d2), w1 = dot(d1, baseline), w2 = dot(d2, baseline);
     const double determinant = d11 * d22 - d12 * d12;
     if (determinant == 0.0) return 1;
     const double t1 = (d22 * w1 - d12 * w2) / determinant, t2 = (d12 * w1 - d11 * w2) / determinant;

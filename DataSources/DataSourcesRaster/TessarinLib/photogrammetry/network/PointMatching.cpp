@@ -40,10 +40,10 @@ void stretchContrast(uint8_t* image, int width, int height) {
 }
 
 MatchPyramid buildMatchPyramid(const uint8_t* image, int width, int height) {
-    constexpr int most = 6;
-    Level sizes[most + 1]{{image, width, height}};
-    int count = most;
-    for (int k = 1; k <= most; ++k) {
+    constexpr int maxLevels = 6;
+    Level sizes[maxLevels + 1]{{image, width, height}};
+    int count = maxLevels;
+    for (int k = 1; k <= maxLevels; ++k) {
         sizes[k] = {nullptr, sizes[k - 1].width / 3, sizes[k - 1].height / 3};
         if (k >= 2 && (sizes[k].width < 52 || sizes[k].height < 52)) { count = k; break; }
     }
@@ -141,9 +141,9 @@ std::vector<int> correlateWindows(const Level& image1, int x1, int y1, const Lev
     return scores;
 }
 
-double parabolaPeak(int before, int here, int after) {  // offset of the peak from the centre
-    const int curvature = before + after - 2 * here;
-    return curvature ? 0.5 * (before - after) / curvature : 0.0;
+double parabolaPeak(int previous, int peak, int next) {  // offset of the peak from the centre
+    const int curvature = previous + next - 2 * peak;
+    return curvature ? 0.5 * (previous - next) / curvature : 0.0;
 }
 
 int matchOneLevel(const Level& image1, Position point, const Level& image2, Position& match, int r, int hx, int hy) {
@@ -177,29 +177,29 @@ int matchOneLevel(const Level& image1, Position point, const Level& image2, Posi
 int matchPyramidLevels(const MatchPyramid& first, Position point, const MatchPyramid& second, Position& match, int rangeX, int rangeY) {
     const int top = int(std::min(first.levels.size(), second.levels.size())) - 1;
     if (top < 0) return 0;
-    Position found = match;
+    Position pixel = match;
     for (int level = 0; level < top; ++level) {
         point = {point.x / 3.0, point.y / 3.0};
-        found = {found.x / 3.0, found.y / 3.0};
+        pixel = {pixel.x / 3.0, pixel.y / 3.0};
         rangeX /= 3;
         rangeY /= 3;
     }
     constexpr int halfSizes[]{8, 5, 2};  // from the top level down; 3 at full resolution
-    int best = 0, score = 0;
+    int bestScore = 0, score = 0;
     for (int level = top; level >= 0; --level) {
         const Level &image1 = first.levels[level], &image2 = second.levels[level];
         const int hx = level == top ? std::clamp(rangeX, 3, 15) : 3, hy = level == top ? std::clamp(rangeY, 3, 15) : 3;
         int r = level == 0 ? 3 : halfSizes[std::min(top - level, 2)];
-        if (found.x - r - hx < 0 || found.x + r + hx >= image2.width || found.y - r - hy < 0 || found.y + r + hy >= image2.height) r = 3;
-        score = matchOneLevel(image1, point, image2, found, r, hx, hy);
-        best = std::max(best, score);
+        if (pixel.x - r - hx < 0 || pixel.x + r + hx >= image2.width || pixel.y - r - hy < 0 || pixel.y + r + hy >= image2.height) r = 3;
+        score = matchOneLevel(image1, point, image2, pixel, r, hx, hy);
+        bestScore = std::max(bestScore, score);
         if (level > 0) {
             point = {point.x * 3, point.y * 3};
-            found = {found.x * 3, found.y * 3};
+            pixel = {pixel.x * 3, pixel.y * 3};
         }
     }
-    match = found;
-    return score < 66 ? score : best;
+    match = pixel;
+    return score < 66 ? score : bestScore;
 }
 
 }

@@ -45,26 +45,26 @@ struct PackedSystem {
         for (int k = 1; k < 20; ++k) row[19 + k] = -value * terms[k];
         double* element = matrix;
         for (int i = 0; i < unknowns; ++i) {
-            const double weighted = weight * row[i];
-            for (int j = i; j < unknowns; ++j) *element++ += weighted * row[j];
-            right[i] += weighted * value;
+            const double weightedTerm = weight * row[i];
+            for (int j = i; j < unknowns; ++j) *element++ += weightedTerm * row[j];
+            right[i] += weightedTerm * value;
         }
     }
     // Numerator coefficients that correlate strongly with others are held near 0; right becomes the solution.
     bool solve() {
-        bool correlated[unknowns]{};
+        bool isCorrelated[unknowns]{};
         double inverse[std::size(matrix)];
         std::copy(std::begin(matrix), std::end(matrix), inverse);
         if (pmlibResolveWide(inverse, rows(), unknowns, 0, unknowns) || pmlibInverldWide(inverse, rows(), unknowns, 0, unknowns))
-            std::fill(std::begin(correlated), std::end(correlated), true);
+            std::fill(std::begin(isCorrelated), std::end(isCorrelated), true);
         else {
             const auto q = [&](int i, int j) { return inverse[rows()[i] + j]; };
             for (int i = 0; i < 19; ++i)
                 for (int j = i + 1; j < unknowns; ++j)
-                    if (std::abs(q(i, j)) / std::sqrt(q(i, i) * q(j, j)) > 0.86) correlated[i] = correlated[j] = true;
+                    if (std::abs(q(i, j)) / std::sqrt(q(i, i) * q(j, j)) > 0.86) isCorrelated[i] = isCorrelated[j] = true;
         }
         for (int i = 0; i < 19; ++i)
-            if (correlated[i]) matrix[rows()[i] + i] += 1e-4;
+            if (isCorrelated[i]) matrix[rows()[i] + i] += 1e-4;
         return !pmlibResolveWide(matrix, rows(), unknowns, 0, unknowns) && !pmlibSolutionWide(matrix, rows(), unknowns, 0, unknowns, right);
     }
 };
@@ -125,7 +125,7 @@ bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, 
         points[i].line = (image[2 * size_t(i) + 1] - rpc[LineOffset]) / rpc[LineScale];
     }
 
-    double previous = 0;
+    double previousRms = 0;
     for (int pass = 0; pass < 5; ++pass) {
         PackedSystem sample, line;
         for (const Normalised& point : points) {
@@ -151,8 +151,8 @@ bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, 
             squares += lineError * lineError + sampleError * sampleError;
         }
         *rms = std::sqrt(squares / count);
-        if (pass > 0 && change < tolerance && std::abs(*rms - previous) < tolerance) return true;
-        previous = *rms;
+        if (pass > 0 && change < tolerance && std::abs(*rms - previousRms) < tolerance) return true;
+        previousRms = *rms;
     }
     return true;
 }

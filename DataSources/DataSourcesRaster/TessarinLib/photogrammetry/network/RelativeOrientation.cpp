@@ -13,11 +13,11 @@ inline namespace tessarin {
 // Cubic: x3 y3 z3 x2y x2z xy2 y2z xz2 yz2 xyz x2 y2 z2 xy xz yz x y z 1.
 
 void multiplyPolynomials(double product[20], const double quadratic[10], const double linear[4]) {
-    static constexpr uint8_t place[10][4]{{0, 3, 4, 10}, {5, 1, 6, 11}, {7, 8, 2, 12}, {3, 5, 9, 13}, {4, 9, 7, 14}, {9, 6, 8, 15},
-                                          {10, 13, 14, 16}, {13, 11, 15, 17}, {14, 15, 12, 18}, {16, 17, 18, 19}};
+    static constexpr uint8_t monomial[10][4]{{0, 3, 4, 10}, {5, 1, 6, 11}, {7, 8, 2, 12}, {3, 5, 9, 13}, {4, 9, 7, 14}, {9, 6, 8, 15},
+                                             {10, 13, 14, 16}, {13, 11, 15, 17}, {14, 15, 12, 18}, {16, 17, 18, 19}};
     std::fill_n(product, 20, 0.0);
     for (int i = 0; i < 10; ++i)
-        for (int j = 0; j < 4; ++j) product[place[i][j]] += quadratic[i] * linear[j];
+        for (int j = 0; j < 4; ++j) product[monomial[i][j]] += quadratic[i] * linear[j];
 }
 
 namespace {
@@ -26,9 +26,9 @@ struct Linear { double c[4]; };
 struct Quadratic {
     double c[10]{};
     void add(const Linear& a, const Linear& b, double factor = 1) {
-        static constexpr uint8_t place[4][4]{{0, 3, 4, 6}, {3, 1, 5, 7}, {4, 5, 2, 8}, {6, 7, 8, 9}};
+        static constexpr uint8_t monomial[4][4]{{0, 3, 4, 6}, {3, 1, 5, 7}, {4, 5, 2, 8}, {6, 7, 8, 9}};
         for (int i = 0; i < 4; ++i)
-            for (int j = 0; j < 4; ++j) c[place[i][j]] += factor * a.c[i] * b.c[j];
+            for (int j = 0; j < 4; ++j) c[monomial[i][j]] += factor * a.c[i] * b.c[j];
     }
 };
 
@@ -177,11 +177,11 @@ int hessenbergEigenvalues(double h[100], int n, double real[10], double imaginar
 void actionEigenvector(const double action[100], double eigenvalue, double vector[10]) {
     double m[10][10];
     std::copy_n(action, 100, m[0]);
-    bool usable[10];
+    bool hasPivot[10];
     for (int i = 0; i < 10; ++i) m[i][i] -= eigenvalue;
     for (int i = 0; i < 10; ++i) {
         const double pivot = m[i][i];
-        if (!(usable[i] = std::abs(pivot) > 0.001)) continue;
+        if (!(hasPivot[i] = std::abs(pivot) > 0.001)) continue;
         for (int j = i; j < 10; ++j) m[i][j] /= pivot;
         for (int r = i + 1; r < 10; ++r) {
             const double factor = m[r][i];
@@ -189,7 +189,7 @@ void actionEigenvector(const double action[100], double eigenvalue, double vecto
         }
     }
     for (int i = 9; i > 0; --i) {
-        if (!usable[i]) continue;
+        if (!hasPivot[i]) continue;
         for (int r = 0; r < i; ++r) {
             const double factor = m[r][i];
             for (int j = i; j < 10; ++j) m[r][j] -= factor * m[i][j];
@@ -279,10 +279,10 @@ int countInliers(const PixelPairs& pairs, const double e[9], double focalA, doub
 }
 
 template <class T> void reorder(std::vector<T>& values, const std::vector<int>& order) {
-    std::vector<T> sorted;
-    sorted.reserve(order.size());
-    for (int i : order) sorted.push_back(values[i]);
-    values = std::move(sorted);
+    std::vector<T> result;
+    result.reserve(order.size());
+    for (int i : order) result.push_back(values[i]);
+    values = std::move(result);
 }
 
 }
@@ -293,12 +293,12 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
     std::vector<int> common;
     findTiePointsInCommon(a, b, first, second, common);
     if (first.size() != common.size() || second.size() != common.size()) {  // a tie point seen twice in an image would shift later pairs
-        const auto firstSeen = [&](int t, int image) {
+        const auto firstObservation = [&](int t, int image) {
             return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]];
         };
         first.clear();
         second.clear();
-        for (int t : common) { first.push_back(firstSeen(t, a)); second.push_back(firstSeen(t, b)); }
+        for (int t : common) { first.push_back(firstObservation(t, a)); second.push_back(firstObservation(t, b)); }
     }
     const int n = int(common.size());
     if (n < 5) return false;
@@ -318,12 +318,12 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
         int best = -1;
         double essential[9];
         for (int sample = 0; sample < 4000; ++sample) {
-            int chosen[5];
-            ChoosePoints(n, 5, chosen);
+            int indexes[5];
+            ChoosePoints(n, 5, indexes);
             float inFirst[10], inSecond[10];
             for (int k = 0; k < 5; ++k) {
-                inFirst[2 * k] = float(pairs.xa[chosen[k]] / focalA);  inFirst[2 * k + 1] = float(pairs.ya[chosen[k]] / focalA);
-                inSecond[2 * k] = float(pairs.xb[chosen[k]] / focalB);  inSecond[2 * k + 1] = float(pairs.yb[chosen[k]] / focalB);
+                inFirst[2 * k] = float(pairs.xa[indexes[k]] / focalA);  inFirst[2 * k + 1] = float(pairs.ya[indexes[k]] / focalA);
+                inSecond[2 * k] = float(pairs.xb[indexes[k]] / focalB);  inSecond[2 * k + 1] = float(pairs.yb[indexes[k]] / focalB);
             }
             double basis[36], constraints[200], reduced[100], action[100]{}, candidates[90];
             int count = 0;

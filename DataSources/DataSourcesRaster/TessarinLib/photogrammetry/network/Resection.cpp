@@ -22,14 +22,14 @@ double projectionError(const double p[12], const Obs& obs, const Point3D& q) {
     return std::sqrt(du * du + dv * dv);
 }
 
-constexpr double support = 4.0;  // pixels
+constexpr double inlierTolerance = 4.0;  // pixels
 
 int countSupport(const double p[12], const std::vector<Obs>& obs, const std::vector<Point3D>& points) {
     const double sign = depthSign(p);
     int count = 0;
     for (size_t i = 0; i < obs.size(); ++i)
         count += sign * (p[8] * points[i].x + p[9] * points[i].y + p[10] * points[i].z + p[11]) >= 0
-                 && projectionError(p, obs[i], points[i]) < support;
+                 && projectionError(p, obs[i], points[i]) < inlierTolerance;
     return count;
 }
 
@@ -44,11 +44,11 @@ void refineProjection(double p[12], const std::vector<Obs>& obs, const std::vect
             const double w = p[8] * X + p[9] * Y + p[10] * Z + p[11], a = X / w, b = Y / w, c = Z / w, d = 1 / w;
             const double u = (p[0] * X + p[1] * Y + p[2] * Z + p[3]) / w, v = (p[4] * X + p[5] * Y + p[6] * Z + p[7]) / w;
             const double rows[2][11]{{a, b, c, d, 0, 0, 0, 0, -u * a, -u * b, -u * c}, {0, 0, 0, 0, a, b, c, d, -v * a, -v * b, -v * c}};
-            const double left[2]{obs[i].x - u, obs[i].y - v};
+            const double difference[2]{obs[i].x - u, obs[i].y - v};
             for (int k = 0; k < 2; ++k)
                 for (int r = 0; r < 11; ++r) {
                     for (int s = 0; s < 11; ++s) normal(r, s) += rows[k][r] * rows[k][s];
-                    right(r) += rows[k][r] * left[k];
+                    right(r) += rows[k][r] * difference[k];
                 }
         }
         if (!cv::solve(normal, right, step, cv::DECOMP_LU)) return;
@@ -72,7 +72,7 @@ struct Camera {
     }
 };
 
-struct Equation { double left; double columns[10]; };  // t0 t1 t2 omega phi kappa f k1 k2 k3
+struct Equation { double difference; double columns[10]; };  // t0 t1 t2 omega phi kappa f k1 k2 k3
 
 void equationsOf(const Camera& c, const Obs& obs, const Point3D& point, Equation& u, Equation& v) {
     const double p[3]{point.x, point.y, point.z};
@@ -83,9 +83,9 @@ void equationsOf(const Camera& c, const Obs& obs, const Point3D& point, Equation
     const double s = x * x + y * y, radial = 1 + c.k[0] * s + c.k[1] * s * s + c.k[2] * s * s * s,
                  slope = 2 * c.k[0] + 4 * c.k[1] * s + 6 * c.k[2] * s * s;
     const double xx = c.f * (radial + slope * x * x), xy = c.f * slope * x * y, yy = c.f * (radial + slope * y * y);
-    u.left = obs.x - (c.f * x * radial + c.principalX);
-    v.left = obs.y - (c.f * y * radial + c.principalY);
-    const auto fill = [&](double* out, double dx, double dy, double along) {
+    u.difference = obs.x - (c.f * x * radial + c.principalX);
+    v.difference = obs.y - (c.f * y * radial + c.principalY);
+    const auto fill = [&](double* out, double dx, double dy, double coordinate) {
         out[0] = dx / z;
         out[1] = dy / z;
         out[2] = -(dx * x + dy * y) / z;
@@ -93,10 +93,10 @@ void equationsOf(const Camera& c, const Obs& obs, const Point3D& point, Equation
             const double r2 = row(c.derivatives[a], 2);
             out[3 + a] = dx * (row(c.derivatives[a], 0) - x * r2) / z + dy * (row(c.derivatives[a], 1) - y * r2) / z;
         }
-        out[6] = along * radial;
-        out[7] = c.f * along * s;
-        out[8] = c.f * along * s * s;
-        out[9] = c.f * along * s * s * s;
+        out[6] = coordinate * radial;
+        out[7] = c.f * coordinate * s;
+        out[8] = c.f * coordinate * s * s;
+        out[9] = c.f * coordinate * s * s * s;
     };
     fill(u.columns, xx, xy, x);
     fill(v.columns, xy, yy, y);
@@ -129,8 +129,8 @@ template <int n, class Extra> void improve(Camera& camera, const Inliers& inlier
     Equation u, v;
     for (size_t i = 0; i < inliers.obs.size(); ++i) {
         equationsOf(camera, inliers.obs[i], inliers.points[i], u, v);
-        addNormalEquation(u.columns, n, u.left, matrix, right, 1.0);
-        addNormalEquation(v.columns, n, v.left, matrix, right, 1.0);
+        addNormalEquation(u.columns, n, u.difference, matrix, right, 1.0);
+        addNormalEquation(v.columns, n, v.difference, matrix, right, 1.0);
     }
     addExtra(matrix, right);
     factorNormalMatrix(matrix, pivots, multipliers, n, n);
@@ -148,22 +148,22 @@ template <int n, class Extra> void improve(Camera& camera, const Inliers& inlier
 
 // Writes translation and rotation vector; returns the root mean square residual.
 double finishResection(Camera& camera, const Inliers& inliers, const double startRotation[9], double* pose) {
-    ExteriorOrientation scratch;
+    ExteriorOrientation orientation;
     double start[9];
     std::copy_n(startRotation, 9, start);
     clampRotation(start);
-    setRotationFromMatrix(scratch, start);
+    setRotationFromMatrix(orientation, start);
     clampRotation(camera.m);
-    setRotationFromMatrix(scratch, camera.m);
+    setRotationFromMatrix(orientation, camera.m);
     double squares = 0;
     Equation u, v;
     for (size_t i = 0; i < inliers.obs.size(); ++i) {
         equationsOf(camera, inliers.obs[i], inliers.points[i], u, v);
-        squares += u.left * u.left + v.left * v.left;
+        squares += u.difference * u.difference + v.difference * v.difference;
     }
     for (int i = 0; i < 3; ++i) {
         pose[i] = camera.t[i];
-        pose[3 + i] = scratch.rotationVector[i];
+        pose[3 + i] = orientation.rotationVector[i];
     }
     return std::sqrt(squares / (2.0 * double(inliers.obs.size())));
 }
@@ -176,8 +176,8 @@ void writeStart(const Camera& camera, double* pose) {
 }
 
 void poseFromProjection(double p[12], double k[9], double rotation[9], double translation[3]) {
-    const bool odd = ((k[0] < 0) + (k[4] < 0) + (k[8] < 0)) % 2;
-    if (odd) {
+    const bool isMirrored = ((k[0] < 0) + (k[4] < 0) + (k[8] < 0)) % 2;
+    if (isMirrored) {
         for (int i = 0; i < 9; ++i) k[i] = -k[i];
         for (int i = 0; i < 12; ++i) p[i] = -p[i];
     }
@@ -213,25 +213,25 @@ bool FreeNetworkBuilder::computeInitials(std::vector<Obs>& obs, std::vector<Poin
     }
 
     DLTEstimator estimator(&randomEngine, 6, 12, false);
-    if (!estimator.robustFit(obs, points, model, inliers, support, 0.99, 4000)) {
+    if (!estimator.robustFit(obs, points, model, inliers, inlierTolerance, 0.99, 4000)) {
         for (int i = 0; i < 9; ++i) rotation[i] = i % 4 == 0;
         std::fill_n(centre, 3, 0.0);
         return true;  // without any inliers
     }
-    Inliers inside;
-    for (size_t i = 0; i < n; ++i) if (inliers[i]) { inside.obs.push_back(obs[i]); inside.points.push_back(points[i]); }
-    const int count = int(inside.obs.size());
-    double all[12], refined[12];
-    estimator.computeModel(inside.obs, inside.points, all);
-    double* const p = countSupport(all, obs, points) >= count ? all : model;
-    std::copy_n(p, 12, refined);
-    refineProjection(refined, inside.obs, inside.points);
-    if (countSupport(refined, obs, points) > count) std::copy_n(refined, 12, p);
-    for (size_t i = 0; i < n; ++i) inliers[i] = projectionError(p, obs[i], points[i]) < support;
+    Inliers matches;
+    for (size_t i = 0; i < n; ++i) if (inliers[i]) { matches.obs.push_back(obs[i]); matches.points.push_back(points[i]); }
+    const int count = int(matches.obs.size());
+    double inlierModel[12], refinedModel[12];
+    estimator.computeModel(matches.obs, matches.points, inlierModel);
+    double* const p = countSupport(inlierModel, obs, points) >= count ? inlierModel : model;
+    std::copy_n(p, 12, refinedModel);
+    refineProjection(refinedModel, matches.obs, matches.points);
+    if (countSupport(refinedModel, obs, points) > count) std::copy_n(refinedModel, 12, p);
+    for (size_t i = 0; i < n; ++i) inliers[i] = projectionError(p, obs[i], points[i]) < inlierTolerance;
 
-    cv::Matx33d calibration, turn;
+    cv::Matx33d calibration, cameraRotation;
     cv::Vec4d homogeneous;
-    cv::decomposeProjectionMatrix(cv::Matx34d(p), calibration, turn, homogeneous);
+    cv::decomposeProjectionMatrix(cv::Matx34d(p), calibration, cameraRotation, homogeneous);
     poseFromProjection(p, calibration.val, rotation, translation);
     focalLength = (calibration(0, 0) / calibration(2, 2) + calibration(1, 1) / calibration(2, 2)) / 2;
     writeCentre();
@@ -255,11 +255,11 @@ bool FreeNetworkBuilder::computeInitialsPnP(std::vector<Obs> obs, std::vector<Po
     return true;
 }
 
-double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation known) {
+double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation interior) {
     std::vector<int> flags(obs.size());
-    double centre[3], rotation[9], f = known.focalLength;
+    double centre[3], rotation[9], f = interior.focalLength;
     if (!computeInitials(obs, points, f, centre, rotation, flags.data())) return tooFewPoints;
-    Camera camera{{}, {}, f, {known.k1, known.k2, known.k3}, known.principalX, known.principalY, {}, {}};
+    Camera camera{{}, {}, f, {interior.k1, interior.k2, interior.k3}, interior.principalX, interior.principalY, {}, {}};
     Inliers inliers;
     if (const double failure = startResection(obs, points, flags, centre, rotation, camera, inliers)) return failure;
     writeStart(camera, pose);
@@ -285,11 +285,11 @@ double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point
     double step[10];
     for (int iteration = 0; iteration < 5; ++iteration) {
         improve<10>(camera, inliers, step, [&](double* matrix, double* right) {  // the lens parameters are held near their initial values
-            const double left[4]{start - camera.f, -camera.k[0], -camera.k[1], -camera.k[2]}, weights[4]{0.1, 0.001, 0.001, 0.001};
+            const double difference[4]{start - camera.f, -camera.k[0], -camera.k[1], -camera.k[2]}, weights[4]{0.1, 0.001, 0.001, 0.001};
             for (int i = 0; i < 4; ++i) {
                 double row[10]{};
                 row[6 + i] = 1;
-                addNormalEquation(row, 10, left[i], matrix, right, weights[i]);
+                addNormalEquation(row, 10, difference[i], matrix, right, weights[i]);
             }
         });
         if (step[6] == 0) break;

@@ -12,10 +12,10 @@ constexpr double arcSecond = 4.8481368e-6;
 
 // Aberration: shifts a direction by the satellite's velocity across the line of sight, relative to the rotating ground.
 void aberrate(const double velocity[3], const double direction[3], double distance, double sign, double out[3]) {
-    const double relative[3]{velocity[0] + distance * earthRotation * direction[1], velocity[1] - distance * earthRotation * direction[0],
-                             velocity[2]};
-    const double along = getDotProduct(relative, direction, 3);
-    for (int i = 0; i < 3; ++i) out[i] = direction[i] + sign * (relative[i] - along * direction[i]) * inverseLightSpeed;
+    const double motion[3]{velocity[0] + distance * earthRotation * direction[1], velocity[1] - distance * earthRotation * direction[0],
+                           velocity[2]};
+    const double component = getDotProduct(motion, direction, 3);
+    for (int i = 0; i < 3; ++i) out[i] = direction[i] + sign * (motion[i] - component * direction[i]) * inverseLightSpeed;
     getUnitVector(out, out, 3);
 }
 
@@ -83,15 +83,15 @@ void SatAtmosphereCorrectVector(const double position[3], const double look[3], 
 }
 
 void getSpeedAndAtmosVectFort(const double position[3], const double velocity[3], const double look[3], double out[3]) {
-    double corrected[3];
-    satFortSpeedAberratCorrectVect(position, velocity, look, corrected);
-    SatAtmosphereCorrectVector(position, corrected, out, 0);
+    double direction[3];
+    satFortSpeedAberratCorrectVect(position, velocity, look, direction);
+    SatAtmosphereCorrectVector(position, direction, out, 0);
 }
 
 void getSpeedAndAtmosVectBack(const double position[3], const double velocity[3], const double ground[3], double out[3]) {
-    double corrected[3];
-    satBackSpeedAberratCorrectECF(position, velocity, ground, corrected);
-    SatAtmosphereCorrectVector(position, corrected, out, 1);
+    double direction[3];
+    satBackSpeedAberratCorrectECF(position, velocity, ground, direction);
+    SatAtmosphereCorrectVector(position, direction, out, 1);
 }
 
 }

@@ -30,14 +30,14 @@ Point3D applySimilarity(const Similarity& s, const Point3D& p) {
 
 void applySimilarity(const Similarity& s, ExteriorOrientation& image) {
     const Point3D centre = applySimilarity(s, projectionCentre(image));
-    double turned[9];
+    double rotation[9];
     for (int i = 0; i < 3; ++i)
         for (int j = 0; j < 3; ++j) {
-            turned[3 * i + j] = 0;
-            for (int k = 0; k < 3; ++k) turned[3 * i + j] += image.rotation[3 * i + k] * s.rotation[3 * j + k];
+            rotation[3 * i + j] = 0;
+            for (int k = 0; k < 3; ++k) rotation[3 * i + j] += image.rotation[3 * i + k] * s.rotation[3 * j + k];
         }
-    clampRotation(turned);
-    setRotationFromMatrix(image, turned);
+    clampRotation(rotation);
+    setRotationFromMatrix(image, rotation);
     setCentre(image, centre);
 }
 
@@ -49,9 +49,9 @@ bool FreeNetworkBuilder::intersectTiePoint(int t, const OrientedImages& from, co
     for (int o : tiePointObs[t]) {
         const int slot = slotOf[obsImage[o]];
         if (slot < 0) continue;
-        const InteriorOrientation* const listed = listedCamera(obsImage[o]);
+        const InteriorOrientation* const entry = listedCamera(obsImage[o]);
         rays.obs.push_back(obs[o]);
-        rays.cameras.push_back(listed ? *listed : pairCamera(obsImage[o]));
+        rays.cameras.push_back(entry ? *entry : pairCamera(obsImage[o]));
         rays.orientations.push_back(from.orientations[slot]);
         rays.slots.push_back(slot);
     }
@@ -69,11 +69,11 @@ std::vector<int> FreeNetworkBuilder::slotsOf(const std::vector<int>& images) con
 
 std::vector<int> FreeNetworkBuilder::tiePointsSeenTwice(const std::vector<int>& images) const {
     const std::vector<int> slots = slotsOf(images);
-    std::vector<int> seen;
+    std::vector<int> result;
     for (int t = 0; t < numTiePoints; ++t)
         if (std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int image) { return slots[image] >= 0; }) >= 2)
-            seen.push_back(t);
-    return seen;
+            result.push_back(t);
+    return result;
 }
 
 // Transforms the block to the group's coordinate system, using the best of 2000 samples of three points.
@@ -88,8 +88,8 @@ bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages&
         source.push_back(b);
     }
     if (target.size() < 3) return false;
-    int best = 0;
-    Similarity chosen{};
+    int bestCount = 0;
+    Similarity bestSimilarity{};
     for (int sample = 0; sample < 2000; ++sample) {
         int k[3];
         ChoosePoints(int(target.size()), 3, k);
@@ -103,10 +103,10 @@ bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages&
             const double dx = p.x - target[i].x, dy = p.y - target[i].y, dz = p.z - target[i].z;
             count += dx * dx + dy * dy + dz * dz < 0.02 * 0.02;
         }
-        if (count > best) { best = count; chosen = s; }
+        if (count > bestCount) { bestCount = count; bestSimilarity = s; }
     }
-    if (best < 16) return false;
-    for (ExteriorOrientation& image : block.orientations) applySimilarity(chosen, image);
+    if (bestCount < 16) return false;
+    for (ExteriorOrientation& image : block.orientations) applySimilarity(bestSimilarity, image);
     return true;
 }
 
@@ -114,7 +114,7 @@ void FreeNetworkBuilder::adjustGroup(OrientedImages& group) {
     const std::vector<int> slots = slotsOf(group.images);
     std::vector<InteriorOrientation> groupCameras(group.images.size());
     std::vector<Point3D> groupPoints;
-    std::vector<Obs> groupObs, ignored;
+    std::vector<Obs> groupObs, newResiduals;
     std::vector<int> groupObsImage, groupObsPoint;
     TiePointRays rays;
     for (int t = 0; t < numTiePoints; ++t) {
@@ -126,36 +126,36 @@ void FreeNetworkBuilder::adjustGroup(OrientedImages& group) {
         groupPoints.push_back(point);
     }
     imageInNetwork = group.images;
-    runBundleAdjustment(groupCameras, group.orientations, groupPoints, groupObs, groupObsImage, groupObsPoint, ignored);
+    runBundleAdjustment(groupCameras, group.orientations, groupPoints, groupObs, groupObsImage, groupObsPoint, newResiduals);
 }
 
 std::vector<FreeNetworkBuilder::OrientedImages> FreeNetworkBuilder::mergeBlocks(std::vector<OrientedImages> blocks, bool adjust) {
     constexpr size_t largestGroup = 170, minCommon = 50;
-    std::vector<std::vector<int>> seen;
-    for (const OrientedImages& block : blocks) seen.push_back(tiePointsSeenTwice(block.images));
-    std::vector<uint8_t> merged(blocks.size());
+    std::vector<std::vector<int>> inBlock;
+    for (const OrientedImages& block : blocks) inBlock.push_back(tiePointsSeenTwice(block.images));
+    std::vector<uint8_t> isMerged(blocks.size());
     std::vector<OrientedImages> groups;
     for (size_t start = 0; start < blocks.size(); ++start) {
-        if (merged[start]) continue;
-        merged[start] = 1;
+        if (isMerged[start]) continue;
+        isMerged[start] = 1;
         OrientedImages group = blocks[start];
         do {
             const std::vector<int> inGroup = tiePointsSeenTwice(group.images);
-            size_t best = 0;
+            size_t bestBlock = 0;
             std::vector<int> common, shared;
             for (size_t j = 0; j < blocks.size(); ++j) {
-                if (merged[j]) continue;
+                if (isMerged[j]) continue;
                 shared.clear();
-                std::set_intersection(inGroup.begin(), inGroup.end(), seen[j].begin(), seen[j].end(), std::back_inserter(shared));
-                if (shared.size() > common.size()) { best = j; common = shared; }
+                std::set_intersection(inGroup.begin(), inGroup.end(), inBlock[j].begin(), inBlock[j].end(), std::back_inserter(shared));
+                if (shared.size() > common.size()) { bestBlock = j; common = shared; }
             }
-            if (common.size() <= minCommon || !alignBlock(group, blocks[best], common)) break;
-            merged[best] = 1;
+            if (common.size() <= minCommon || !alignBlock(group, blocks[bestBlock], common)) break;
+            isMerged[bestBlock] = 1;
             const std::vector<int> slots = slotsOf(group.images);
-            for (size_t i = 0; i < blocks[best].images.size(); ++i) {
-                if (slots[blocks[best].images[i]] >= 0) continue;
-                group.images.push_back(blocks[best].images[i]);
-                group.orientations.push_back(blocks[best].orientations[i]);
+            for (size_t i = 0; i < blocks[bestBlock].images.size(); ++i) {
+                if (slots[blocks[bestBlock].images[i]] >= 0) continue;
+                group.images.push_back(blocks[bestBlock].images[i]);
+                group.orientations.push_back(blocks[bestBlock].orientations[i]);
             }
             if (adjust) adjustGroup(group);
         } while (!adjust || group.images.size() < largestGroup);
@@ -165,13 +165,13 @@ std::vector<FreeNetworkBuilder::OrientedImages> FreeNetworkBuilder::mergeBlocks(
 }
 
 int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
-    const int largest = std::min(numImages, blockSize);
+    const int targetSize = std::min(numImages, blockSize);
     constexpr GrowthRules rules{.knownCamera = true, .cautious = true};
-    std::vector<uint8_t> covered(numImages);
+    std::vector<uint8_t> isCovered(numImages);
     std::vector<OrientedImages> blocks;
     resetSlots();
     for (int seed = 0; seed < numImages; ++seed) {
-        if (covered[seed]) continue;
+        if (isCovered[seed]) continue;
         if (showProgress) {
             if (mustStop(tracker)) return E_ABORT;
             status.FirePosition(seed);
@@ -182,17 +182,17 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
         if (initializeFirstPair(seed, partner) < 8) continue;
         imageInNetwork = {seed, partner};
         adjustNetwork(false);
-        std::vector<int> large;
-        findLargeResiduals(residuals, large);
-        removeBadPoints(large);
+        std::vector<int> outliers;
+        findLargeResiduals(residuals, outliers);
+        removeBadPoints(outliers);
         if (points.empty()) continue;
         markAdjustedTiePoints();
         GrowthState state;
-        while (state.size < largest && growOnce(rules, state) && state.size <= maxNetworkImages) {}
+        while (state.size < targetSize && growOnce(rules, state) && state.size <= maxNetworkImages) {}
         if (points.empty()) continue;
         adjustIteratively([this] { adjustNetwork(false); });
         if (points.empty()) continue;
-        for (int image : imageInNetwork) covered[image] = 1;
+        for (int image : imageInNetwork) isCovered[image] = 1;
         blocks.push_back({imageInNetwork, {imageOrientations.begin(), imageOrientations.begin() + long(imageInNetwork.size())}});
     }
     return takeLargest(mergeBlocks(mergeBlocks(std::move(blocks), true), false));
@@ -207,10 +207,10 @@ int FreeNetworkBuilder::joinFrames(const std::vector<std::vector<int>>& images,
 }
 
 int FreeNetworkBuilder::takeLargest(std::vector<OrientedImages> groups) {
-    const auto most = std::max_element(groups.begin(), groups.end(),
-                                       [](const auto& a, const auto& b) { return a.images.size() < b.images.size(); });
-    imageInNetwork = most == groups.end() ? std::vector<int>() : std::move(most->images);
-    imageOrientations = most == groups.end() ? std::vector<ExteriorOrientation>() : std::move(most->orientations);
+    const auto largest = std::max_element(groups.begin(), groups.end(),
+                                          [](const auto& a, const auto& b) { return a.images.size() < b.images.size(); });
+    imageInNetwork = largest == groups.end() ? std::vector<int>() : std::move(largest->images);
+    imageOrientations = largest == groups.end() ? std::vector<ExteriorOrientation>() : std::move(largest->orientations);
     return int(imageInNetwork.size());
 }
 

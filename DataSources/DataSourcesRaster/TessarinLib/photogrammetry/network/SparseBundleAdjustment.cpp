@@ -15,7 +15,7 @@ constexpr double epsilon = 0.0004;
 
 struct SeenPair { int point, slot, observation; };  // of a repeated pair, the last observation is used
 
-struct CameraParameters { double centre[3], turn[3], focalLength, k1, k2; };
+struct CameraParameters { double centre[3], rotation[3], focalLength, k1, k2; };
 constexpr int cameraSize = 9;
 static_assert(sizeof(CameraParameters) == cameraSize * sizeof(double));
 
@@ -24,10 +24,10 @@ void multiply(const double a[9], const double b[9], double out[9]) {
         for (int j = 0; j < 3; ++j) out[3 * i + j] = a[3 * i] * b[j] + a[3 * i + 1] * b[3 + j] + a[3 * i + 2] * b[6 + j];
 }
 
-void applyRotationIncrement(const double r[9], const double turn[3], double out[9]) {
-    const double angle = std::sqrt(turn[0] * turn[0] + turn[1] * turn[1] + turn[2] * turn[2]);
+void applyRotationIncrement(const double r[9], const double rotation[3], double out[9]) {
+    const double angle = std::sqrt(rotation[0] * rotation[0] + rotation[1] * rotation[1] + rotation[2] * rotation[2]);
     if (angle < 1e-6) { std::copy_n(r, 9, out); return; }
-    const double u[3]{turn[0] / angle, turn[1] / angle, turn[2] / angle}, s = std::sin(angle), c1 = 1 - std::cos(angle);
+    const double u[3]{rotation[0] / angle, rotation[1] / angle, rotation[2] / angle}, s = std::sin(angle), c1 = 1 - std::cos(angle);
     const double cross[9]{0, -u[2], u[1], u[2], 0, -u[0], -u[1], u[0], 0};
     double square[9], increment[9];
     multiply(cross, cross, square);
@@ -45,14 +45,14 @@ struct Priors {
 class SparseAdjustment {
 public:
     SparseAdjustment(const std::vector<SeenPair>& pairs, const std::vector<double>& reference, const Priors& priors,
-                     std::vector<double> observed)
-        : pairs(pairs), reference(reference), priors(priors), observed(std::move(observed)) {}
+                     std::vector<double> observations)
+        : pairs(pairs), reference(reference), priors(priors), observations(std::move(observations)) {}
 
     std::vector<CameraParameters> cameras;
     std::vector<Point3D> points;
 
     std::vector<double> adjust() {  // the final residuals in pixels
-        std::vector<double> residuals = residualsOf(cameras, points), previous = residuals;
+        std::vector<double> residuals = residualsOf(cameras, points), previousResiduals = residuals;
         double cost = costOf(residuals, cameras), mu = 0;
         for (int count = 0; count < 200; ++count) {
             linearise(residuals);
@@ -67,18 +67,18 @@ public:
             for (;;) {
                 std::vector<CameraParameters> trialCameras = cameras;
                 std::vector<Point3D> trialPoints = points;
-                double predicted = 0;
-                if (solve(mu, trialCameras, trialPoints, predicted)) {
-                    std::vector<double> trial = residualsOf(trialCameras, trialPoints);
-                    const double trialCost = costOf(trial, trialCameras), actual = cost - trialCost;
-                    if (actual > 0 && predicted > 0) {
-                        const double gain = 2 * actual / predicted - 1;
+                double predictedDecrease = 0;
+                if (solve(mu, trialCameras, trialPoints, predictedDecrease)) {
+                    std::vector<double> trialResiduals = residualsOf(trialCameras, trialPoints);
+                    const double trialCost = costOf(trialResiduals, trialCameras), decrease = cost - trialCost;
+                    if (decrease > 0 && predictedDecrease > 0) {
+                        const double gain = 2 * decrease / predictedDecrease - 1;
                         mu *= std::max(1 - gain * gain * gain, 1.0 / 3);
-                        const bool converged = count > 4 && relativeChange(previous, trial) < epsilon;
+                        const bool converged = count > 4 && relativeChange(previousResiduals, trialResiduals) < epsilon;
                         cost = trialCost;
                         cameras = std::move(trialCameras);
                         points = std::move(trialPoints);
-                        residuals = previous = std::move(trial);
+                        residuals = previousResiduals = std::move(trialResiduals);
                         if (converged) return inPixels(std::move(residuals));
                         break;
                     }
@@ -97,11 +97,11 @@ private:
         return values;
     }
 
-    static double relativeChange(const std::vector<double>& before, const std::vector<double>& now) {
+    static double relativeChange(const std::vector<double>& oldValues, const std::vector<double>& newValues) {
         double largest = -999999.0;
-        for (size_t k = 0; k < now.size(); ++k)
-            if (std::abs(now[k]) / unit >= epsilon || std::abs(before[k]) / unit >= epsilon)
-                largest = std::max(largest, std::abs((before[k] - now[k]) / before[k]));
+        for (size_t k = 0; k < newValues.size(); ++k)
+            if (std::abs(newValues[k]) / unit >= epsilon || std::abs(oldValues[k]) / unit >= epsilon)
+                largest = std::max(largest, std::abs((oldValues[k] - newValues[k]) / oldValues[k]));
         return largest;
     }
 
@@ -117,12 +117,12 @@ private:
     std::vector<double> residualsOf(const std::vector<CameraParameters>& trialCameras, const std::vector<Point3D>& trialPoints) const {
         std::vector<double> rotations(9 * trialCameras.size()), residuals(2 * pairs.size());
         for (size_t j = 0; j < trialCameras.size(); ++j)
-            applyRotationIncrement(reference.data() + 9 * j, trialCameras[j].turn, rotations.data() + 9 * j);
+            applyRotationIncrement(reference.data() + 9 * j, trialCameras[j].rotation, rotations.data() + 9 * j);
         for (size_t n = 0; n < pairs.size(); ++n) {
             const CameraParameters& c = trialCameras[pairs[n].slot];
             const Normalised p = normalise(rotations.data() + 9 * size_t(pairs[n].slot), c, trialPoints[pairs[n].point]);
-            residuals[2 * n] = observed[2 * n] - c.focalLength * p.x * p.radial;
-            residuals[2 * n + 1] = observed[2 * n + 1] - c.focalLength * p.y * p.radial;
+            residuals[2 * n] = observations[2 * n] - c.focalLength * p.x * p.radial;
+            residuals[2 * n + 1] = observations[2 * n + 1] - c.focalLength * p.y * p.radial;
         }
         return residuals;
     }
@@ -145,9 +145,9 @@ private:
         constexpr double tiny = 1e-6;
         for (size_t j = 0; j < m; ++j)
             for (int k = 0; k < 4; ++k) {
-                double turn[3]{cameras[j].turn[0], cameras[j].turn[1], cameras[j].turn[2]};
-                if (k) turn[k - 1] += tiny;
-                applyRotationIncrement(reference.data() + 9 * j, turn, rotations.data() + 36 * j + 9 * k);
+                double rotation[3]{cameras[j].rotation[0], cameras[j].rotation[1], cameras[j].rotation[2]};
+                if (k) rotation[k - 1] += tiny;
+                applyRotationIncrement(reference.data() + 9 * j, rotation, rotations.data() + 36 * j + 9 * k);
             }
         u.assign(81 * m, 0);
         gradientA.assign(cameraSize * m, 0);
@@ -157,7 +157,7 @@ private:
         for (size_t n = 0; n < pairs.size(); ++n) {
             const int j = pairs[n].slot, i = pairs[n].point;
             const CameraParameters& c = cameras[j];
-            const double *const turned = rotations.data() + 36 * size_t(j), *const r = turned, f = c.focalLength;
+            const double *const matrices = rotations.data() + 36 * size_t(j), *const r = matrices, f = c.focalLength;
             const Normalised p = normalise(r, c, points[i]);
             const double slope = 2 * c.k1 + 4 * c.k2 * p.r2, xx = f * (p.radial + slope * p.x * p.x), xy = f * slope * p.x * p.y,
                          yy = f * (p.radial + slope * p.y * p.y);
@@ -168,7 +168,7 @@ private:
                 a[1][k] = xy * dx + yy * dy;
                 b[0][k] = -a[0][k];
                 b[1][k] = -a[1][k];
-                const Normalised q = normalise(turned + 9 * (k + 1), c, points[i]);
+                const Normalised q = normalise(matrices + 9 * (k + 1), c, points[i]);
                 a[0][3 + k] = f * (q.x * q.radial - p.x * p.radial) / tiny;
                 a[1][3 + k] = f * (q.y * q.radial - p.y * p.radial) / tiny;
             }
@@ -199,7 +199,7 @@ private:
         }
     }
 
-    bool solve(double mu, std::vector<CameraParameters>& trialCameras, std::vector<Point3D>& trialPoints, double& predicted) const {
+    bool solve(double mu, std::vector<CameraParameters>& trialCameras, std::vector<Point3D>& trialPoints, double& predictedDecrease) const {
         const int m = int(cameras.size()), size = cameraSize * m;
         cv::Mat_<double> reduced = cv::Mat_<double>::zeros(size, size), right(size, 1), step;
         for (int j = 0; j < m; ++j)
@@ -234,24 +234,24 @@ private:
             }
         }
         if (!cv::solve(reduced, right, step, cv::DECOMP_LU)) return false;
-        predicted = 0;
+        predictedDecrease = 0;
         for (int j = 0; j < m; ++j) {
             double* const camera = reinterpret_cast<double*>(&trialCameras[j]);
             for (int k = 0; k < cameraSize; ++k) {
                 const double d = step(9 * j + k);
                 camera[k] += d;
-                predicted += d * (mu * d + gradientA[9 * j + k]);
+                predictedDecrease += d * (mu * d + gradientA[9 * j + k]);
             }
         }
-        std::vector<double> remaining = gradientB;
+        std::vector<double> pointGradient = gradientB;
         for (size_t n = 0; n < pairs.size(); ++n)
             for (int k = 0; k < cameraSize; ++k)
                 for (int l = 0; l < 3; ++l)
-                    remaining[3 * size_t(pairs[n].point) + l] -= w[27 * n + 3 * k + l] * step(9 * pairs[n].slot + k);
+                    pointGradient[3 * size_t(pairs[n].point) + l] -= w[27 * n + 3 * k + l] * step(9 * pairs[n].slot + k);
         for (size_t i = 0; i < points.size(); ++i) {
-            const cv::Vec3d d = inverses[i] * cv::Vec3d(remaining.data() + 3 * i);
+            const cv::Vec3d d = inverses[i] * cv::Vec3d(pointGradient.data() + 3 * i);
             trialPoints[i] = {points[i].x + d[0], points[i].y + d[1], points[i].z + d[2]};
-            for (int k = 0; k < 3; ++k) predicted += d[k] * (mu * v[9 * i + 4 * k] * d[k] + gradientB[3 * i + k]);
+            for (int k = 0; k < 3; ++k) predictedDecrease += d[k] * (mu * v[9 * i + 4 * k] * d[k] + gradientB[3 * i + k]);
         }
         return true;
     }
@@ -259,7 +259,7 @@ private:
     const std::vector<SeenPair>& pairs;
     const std::vector<double>& reference;
     const Priors& priors;
-    std::vector<double> observed;
+    std::vector<double> observations;
     std::vector<double> u, v, w, gradientA, gradientB;  // camera blocks, point blocks, one coupling block per pair
 };
 
@@ -272,43 +272,43 @@ void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientati
     const int m = int(imageInNetwork.size());
     std::vector<SeenPair> pairs;
     for (size_t o = 0; o < observations.size(); ++o) pairs.push_back({observationPoints[o], observationImages[o], int(o)});
-    const auto before = [](const SeenPair& a, const SeenPair& b) { return std::pair(a.point, a.slot) < std::pair(b.point, b.slot); };
-    std::stable_sort(pairs.begin(), pairs.end(), before);
+    const auto precedes = [](const SeenPair& a, const SeenPair& b) { return std::pair(a.point, a.slot) < std::pair(b.point, b.slot); };
+    std::stable_sort(pairs.begin(), pairs.end(), precedes);
     std::vector<int> pairOf(observations.size());
-    size_t kept = 0;
+    size_t pairCount = 0;
     for (const SeenPair& pair : pairs) {
-        if (kept == 0 || before(pairs[kept - 1], pair)) ++kept;
-        pairs[kept - 1] = pair;
-        pairOf[pair.observation] = int(kept - 1);
+        if (pairCount == 0 || precedes(pairs[pairCount - 1], pair)) ++pairCount;
+        pairs[pairCount - 1] = pair;
+        pairOf[pair.observation] = int(pairCount - 1);
     }
-    pairs.resize(kept);
-    std::vector<double> observed;
+    pairs.resize(pairCount);
+    std::vector<double> scaledObs;
     for (const SeenPair& pair : pairs)
-        observed.insert(observed.end(), {observations[pair.observation].x * unit, observations[pair.observation].y * unit});
+        scaledObs.insert(scaledObs.end(), {observations[pair.observation].x * unit, observations[pair.observation].y * unit});
 
     std::vector<double> reference;
     Priors priors{useCameraList, useDistortionPrior, {}, focalWeight(), config.distortionWeight};
     std::vector<CameraParameters> parameters;
     for (int j = 0; j < m; ++j) {
         const Point3D c = projectionCentre(images[j]);
-        const InteriorOrientation* const listed = listedCamera(imageInNetwork[j]);
+        const InteriorOrientation* const entry = listedCamera(imageInNetwork[j]);
         parameters.push_back({{c.x, c.y, c.z}, {}, networkCameras[j].focalLength * unit, networkCameras[j].k1, networkCameras[j].k2});
-        priors.focalLengths.push_back(listed ? double(listed->focalLength) : config.defaultFocalLength);
+        priors.focalLengths.push_back(entry ? double(entry->focalLength) : config.defaultFocalLength);
         reference.insert(reference.end(), images[j].rotation, images[j].rotation + 9);
     }
-    SparseAdjustment adjustment(pairs, reference, priors, std::move(observed));
+    SparseAdjustment adjustment(pairs, reference, priors, std::move(scaledObs));
     adjustment.cameras = std::move(parameters);
     adjustment.points = objectPoints;
-    const std::vector<double> left = adjustment.adjust();
+    const std::vector<double> newResiduals = adjustment.adjust();
 
-    for (int pair : pairOf) residualList.push_back({float(left[2 * size_t(pair)]), float(left[2 * size_t(pair) + 1])});
+    for (int pair : pairOf) residualList.push_back({float(newResiduals[2 * size_t(pair)]), float(newResiduals[2 * size_t(pair) + 1])});
     for (int j = 0; j < m; ++j) {
         const CameraParameters& c = adjustment.cameras[j];
         networkCameras[j].focalLength = float(c.focalLength / unit);
         networkCameras[j].k1 = c.k1;
         networkCameras[j].k2 = c.k2;
         double rotation[9];
-        applyRotationIncrement(images[j].rotation, c.turn, rotation);
+        applyRotationIncrement(images[j].rotation, c.rotation, rotation);
         clampRotation(rotation);
         setRotationFromMatrix(images[j], rotation);
         setCentre(images[j], {c.centre[0], c.centre[1], c.centre[2]});

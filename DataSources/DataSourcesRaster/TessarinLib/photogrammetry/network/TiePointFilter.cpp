@@ -12,9 +12,9 @@ void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const s
     FundamentalMatrixEstimator estimator(engine, sampleSize, 9, false);
     double model[9];
     if (!estimator.robustFit(first, second, model, mask.data(), threshold, 0.99, 2000)) return;
-    const std::vector<int> ofSample = mask;  // the noise of a single sample rejects good pairs
-    const auto found = std::count(mask.begin(), mask.end(), 1);
-    if (estimator.refineOnInliers(first, second, mask.data(), model, 10, sampleSize, threshold) < found) mask = ofSample;
+    const std::vector<int> sampleMask = mask;  // the noise of a single sample rejects good pairs
+    const auto count = std::count(mask.begin(), mask.end(), 1);
+    if (estimator.refineOnInliers(first, second, mask.data(), model, 10, sampleSize, threshold) < count) mask = sampleMask;
 }
 }
 

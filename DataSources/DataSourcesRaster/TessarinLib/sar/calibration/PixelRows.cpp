@@ -40,9 +40,9 @@ bool PixelRows::Open(const void* sourcePixels, rstPixelType sourceType, int32_t 
     source = sourcePixels;
     target = output.data;
     mask = output.mask;
-    const rstPixelType part = ComplexPartType(sourceType);
-    isComplex = part != sourceType;
-    if (!visitElementType(part, [&](auto zero) {
+    const rstPixelType partType = ComplexPartType(sourceType);
+    isComplex = partType != sourceType;
+    if (!visitElementType(partType, [&](auto zero) {
         using Pixel = decltype(zero);
         if (isComplex) read = readComplex<Pixel>;
         else read = unit == norvIntensity ? readIntensity<Pixel> : readAmplitude<Pixel>;
@@ -52,11 +52,11 @@ bool PixelRows::Open(const void* sourcePixels, rstPixelType sourceType, int32_t 
 
 void PixelRows::WriteValid(const double* values, size_t first, size_t count) const {
     if (MaskBits::isFull(mask, first, count)) return write(values, count, target, first);
-    for (size_t at = 0; at < count; at += 64)
-        for (uint64_t valid = MaskBits::read(mask, first + at, std::min<size_t>(64, count - at)); valid != 0;) {
-            const size_t start = size_t(std::countl_zero(valid)), length = size_t(std::countl_one(valid << start));
-            write(values + at + start, length, target, first + at + start);
-            valid &= ~(MaskBits::first(length) >> start);
+    for (size_t offset = 0; offset < count; offset += 64)
+        for (uint64_t validBits = MaskBits::read(mask, first + offset, std::min<size_t>(64, count - offset)); validBits != 0;) {
+            const size_t start = size_t(std::countl_zero(validBits)), length = size_t(std::countl_one(validBits << start));
+            write(values + offset + start, length, target, first + offset + start);
+            validBits &= ~(MaskBits::first(length) >> start);
         }
 }
 

@@ -27,12 +27,12 @@ struct Samples {
     std::vector<double> Expand(int32_t width) const {
         const size_t limit = size_t(std::max(width, 65536));
         const bool isBackward = step <= 0;
-        const int64_t samples = step == -1 ? int64_t(first) + 1 : count, spacing = std::max<int64_t>(1, std::abs(int64_t(step)));
+        const int64_t sampleCount = step == -1 ? int64_t(first) + 1 : count, spacing = std::max<int64_t>(1, std::abs(int64_t(step)));
         const auto valueAt = [&](int64_t i) { return i >= 0 && i < int64_t(values.size()) ? values[size_t(i)] : 0.0; };
         std::vector<double> table;
-        for (int64_t i = 0; i < samples && table.size() < limit; ++i) {
-            const int64_t sample = isBackward ? samples - 1 - i : i;
-            const int64_t next = isBackward ? std::max<int64_t>(sample - 1, 0) : std::min(sample + 1, samples - 1);
+        for (int64_t i = 0; i < sampleCount && table.size() < limit; ++i) {
+            const int64_t sample = isBackward ? sampleCount - 1 - i : i;
+            const int64_t next = isBackward ? std::max<int64_t>(sample - 1, 0) : std::min(sample + 1, sampleCount - 1);
             double value = valueAt(sample);
             const double increment = (valueAt(next) - value) / double(spacing);
             for (int64_t k = 0; k < spacing && table.size() < limit; ++k, value += increment) table.push_back(value);
@@ -78,8 +78,8 @@ RCMCalibrator::RCMCalibrator(ComPtr<IRaster> raster, CalibrationType type) : RCM
 
 HRESULT RCMCalibrator::PutRaster(ComPtr<IRaster> raster) {
     return guarded([&] {
-        const HRESULT taken = TakeRaster(raster);
-        return taken == S_OK ? TakeUnit() : taken;
+        const HRESULT status = TakeRaster(raster);
+        return status == S_OK ? TakeUnit() : status;
     });
 }
 

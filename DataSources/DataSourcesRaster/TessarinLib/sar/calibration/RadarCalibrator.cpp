@@ -51,8 +51,8 @@ HRESULT RadarCalibrator::TakeUnit() {
     return S_OK;
 }
 
-HRESULT RadarCalibrator::AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock*, IPnt** adjusted) {
-    RETURN_IF_FAILED(answer(nullptr, adjusted));
+HRESULT RadarCalibrator::AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock*, IPnt** adjustedCorner) {
+    RETURN_IF_FAILED(answer(nullptr, adjustedCorner));
     const auto properties = query<IRasterProps>(raster);
     if (!topLeft || !properties) return E_INVALIDARG;
     ComPtr<IPnt> cell, point;
@@ -65,11 +65,11 @@ HRESULT RadarCalibrator::AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock*,
     RETURN_IF_FAILED(properties->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax));
     const double x = box.xmin + column * width, y = box.ymax - row * height;
-    const int32_t ownColumn = truncated<int32_t>((x - m_extent.xmin) / width + 0.5);
-    const int32_t ownRow = truncated<int32_t>((m_extent.ymax - y) / height + 0.5);
+    const int32_t sourceColumn = truncated<int32_t>((x - m_extent.xmin) / width + 0.5);
+    const int32_t sourceRow = truncated<int32_t>((m_extent.ymax - y) / height + 0.5);
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
-    RETURN_IF_FAILED(point->PutCoords(ownColumn, ownRow));
-    return point.copyTo(adjusted);
+    RETURN_IF_FAILED(point->PutCoords(sourceColumn, sourceRow));
+    return point.copyTo(adjustedCorner);
 }
 
 const wchar_t* RadarCalibrator::RadiometricName(const wchar_t* const (&names)[3]) const {
@@ -100,15 +100,15 @@ HRESULT RadarCalibrator::CalibratePlanes(IPnt* topLeft, IRaster* raster, IPixelB
         const Plane plane{planeOf(input, i), planeOf(output, i)};
         const auto& [from, to] = plane;
         if (!from || !to || !to.mask || from.width != to.width || from.height != to.height) return E_INVALIDARG;
-        const bool isRead = visitElementType(ComplexPartType(m_sourceType), [](auto) {});
-        if (isRead && bytesPerPixel(from.type) * from.values < bytesPerPixel(m_sourceType)) return E_INVALIDARG;
+        const bool isSupported = visitElementType(ComplexPartType(m_sourceType), [](auto) {});
+        if (isSupported && bytesPerPixel(from.type) * from.values < bytesPerPixel(m_sourceType)) return E_INVALIDARG;
         planes.push_back(plane);
     }
 
     ComPtr<IPnt> corner;
     RETURN_IF_FAILED(AdjustTLC(topLeft, raster, output, &corner));
     HRESULT result = S_OK;
-    const auto note = [&](HRESULT one) { if (FAILED(one) && SUCCEEDED(result)) result = one; };
+    const auto keepFirstFailure = [&](HRESULT status) { if (FAILED(status) && SUCCEEDED(result)) result = status; };
     for (int32_t i = 0; i < count; ++i) {
         const auto& [from, to] = planes[size_t(i)];
         ComPtr<IRasterBand> band;
@@ -117,8 +117,8 @@ HRESULT RadarCalibrator::CalibratePlanes(IPnt* topLeft, IRaster* raster, IPixelB
         if (bands->Item(i, &band) != S_OK || !band || band->get_Bandname(&name) != S_OK || name.IsEmpty()) continue;
         if (needsTables) {
             RETURN_IF_FAILED(FindTables(name, pass, tables));
-            if (const HRESULT usable = pass.check(tables.get()); FAILED(usable)) {
-                note(usable);
+            if (const HRESULT status = pass.check(tables.get()); FAILED(status)) {
+                keepFirstFailure(status);
                 continue;
             }
         }
@@ -126,7 +126,7 @@ HRESULT RadarCalibrator::CalibratePlanes(IPnt* topLeft, IRaster* raster, IPixelB
         else std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
         PixelRows pixels;
         if (!pixels.Open(from.data, m_sourceType, m_unit, to)) continue;
-        note(needsTables ? pass.compute(pixels, corner.get(), tables.get()) : E_FAIL);
+        keepFirstFailure(needsTables ? pass.compute(pixels, corner.get(), tables.get()) : E_FAIL);
     }
     return result;
 }

@@ -25,7 +25,7 @@ public:
 
 protected:
     // Converts a block's corner in `raster`, another view of the product with the same cell size, to a position in the calibrator's raster.
-    HRESULT AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock* block, IPnt** adjusted);
+    HRESULT AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock* block, IPnt** adjustedCorner);
 
     // The two steps of PutRaster. TakeRaster: S_FALSE for null, E_FAIL without support data. TakeUnit: E_FAIL unless the pixels are
     // complex, amplitudes or intensities.

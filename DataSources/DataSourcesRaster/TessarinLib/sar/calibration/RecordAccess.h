@@ -78,8 +78,8 @@ public:
     }
     explicit operator bool() const { return bool(array); }
     size_t size() const { return numbers.size(); }
-    Number at(int64_t index, Number otherwise = 0) const {
-        return index >= 0 && index < int64_t(numbers.size()) ? numbers[size_t(index)] : otherwise;
+    Number at(int64_t index, Number fallback = 0) const {
+        return index >= 0 && index < int64_t(numbers.size()) ? numbers[size_t(index)] : fallback;
     }
     operator std::span<const Number>() const { return numbers; }
 

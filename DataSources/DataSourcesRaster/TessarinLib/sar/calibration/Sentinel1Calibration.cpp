@@ -42,15 +42,15 @@ HRESULT Sentinel1Calibrator::ReadCalibrationMetadata(const BString& band, IPrope
             append(*columns, pixels.get());
         }
     }
-    int32_t timeCount = 0, lineCount = 0, pixelCount = 0, gainCount = 0, first = 0, second = 0;
+    int32_t timeCount = 0, lineCount = 0, pixelCount = 0, gainCount = 0, firstPixel = 0, secondPixel = 0;
     times->get_Count(&timeCount);
     lines->get_Count(&lineCount);
     pixels->get_Count(&pixelCount);
     gains->get_Count(&gainCount);
     // If a member is missing somewhere, the lists cannot be matched.
     if (timeCount != count || lineCount != count || gainCount != int64_t(count) * pixelCount) return E_FAIL;
-    pixels->get_Element(0, &first);
-    pixels->get_Element(1, &second);
+    pixels->get_Element(0, &firstPixel);
+    pixels->get_Element(1, &secondPixel);
 
     const auto tables = make<IPropertySet>(CLSID_PropertySet);
     PutTimes(tables.get(), startName, stopName, band, key);
@@ -60,7 +60,7 @@ HRESULT Sentinel1Calibrator::ReadCalibrationMetadata(const BString& band, IPrope
     put(tables.get(), L"CalibrationLineInfo", Variant(lines));
     put(tables.get(), L"CalibrationPixelValues", Variant(pixels));
     put(tables.get(), L"CalibrationLut", Variant(gains));
-    put(tables.get(), L"CalibrationPixelDiff", Variant(truncated<int32_t>(double(second) - first)));
+    put(tables.get(), L"CalibrationPixelDiff", Variant(truncated<int32_t>(double(secondPixel) - firstPixel)));
     return tables.copyTo(result);
 }
 
@@ -84,40 +84,40 @@ HRESULT Sentinel1Calibrator::Sentinel1CalibrateKernel(const PixelRows& pixels, I
     double left = 0, top = 0;
     topLeft->QueryCoords(&left, &top);
 
-    struct Place { int32_t sample; double muX; };  // position of a column in the table
-    std::vector<Place> places(static_cast<size_t>(pixels.columns));
+    struct TablePosition { int32_t sample; double muX; };  // position of a column in the table
+    std::vector<TablePosition> tablePositions(static_cast<size_t>(pixels.columns));
     for (int32_t column = 0; column < pixels.columns; ++column) {
         const double x = column + left;
         int32_t sample = 0;
         GetCurrentCalibrationPixel(truncated<int32_t>(x), step, &sample);
         sample = std::max(std::min(sample, samples - 2), 0);
-        const double before = positions.at(sample), after = positions.at(sample + 1);
-        places[size_t(column)] = {sample, (x - before) / (after - before)};
+        const double leftPixel = positions.at(sample), rightPixel = positions.at(sample + 1);
+        tablePositions[size_t(column)] = {sample, (x - leftPixel) / (rightPixel - leftPixel)};
     }
 
-    std::vector<double> above(places.size()), below(places.size());  // the two vectors around a row
+    std::vector<double> gainsAbove(tablePositions.size()), gainsBelow(tablePositions.size());  // the two vectors around a row
     double timeAbove = NAN, timeBelow = NAN;
-    const auto prepare = [&](int64_t vector, std::vector<double>& gains) {
-        for (size_t i = 0; i < places.size(); ++i) {
-            const int64_t at = vector * samples + places[i].sample;
-            gains[i] = (1 - places[i].muX) * table.at(at) + places[i].muX * table.at(at + 1);
+    const auto interpolateGains = [&](int64_t vector, std::vector<double>& gains) {
+        for (size_t i = 0; i < tablePositions.size(); ++i) {
+            const int64_t index = vector * samples + tablePositions[i].sample;
+            gains[i] = (1 - tablePositions[i].muX) * table.at(index) + tablePositions[i].muX * table.at(index + 1);
         }
         BString text;
         vectorTimes->get_Element(int32_t(vector), &text);
         return TimeOf(text);
     };
-    int32_t prepared = -1;
+    int32_t currentVector = -1;
     for (int32_t row = 0; row < pixels.rows; ++row) {
         const int64_t line = int64_t(truncated<int32_t>(top)) + row;
         int32_t vector = 0;
         GetCalibrationVectorIndex(lines, line, &vector);
-        if (vector != std::exchange(prepared, vector)) {
-            timeAbove = prepare(vector, above);
-            timeBelow = prepare(vector + 1, below);
+        if (vector != std::exchange(currentVector, vector)) {
+            timeAbove = interpolateGains(vector, gainsAbove);
+            timeBelow = interpolateGains(vector + 1, gainsBelow);
         }
         const double muY = WeightOfRow(times, line, timeAbove, timeBelow);
         pixels.Process(row, [&](int32_t column, size_t count, double* powers) {
-            divide(powers, &above[size_t(column)], &below[size_t(column)], count, muY);
+            divide(powers, &gainsAbove[size_t(column)], &gainsBelow[size_t(column)], count, muY);
         });
     }
     return S_OK;

@@ -12,7 +12,7 @@ Sentinel1Calibrator::Sentinel1Calibrator(ComPtr<IRaster> raster, CalibrationType
 
 HRESULT Sentinel1Calibrator::PutRaster(ComPtr<IRaster> raster) {
     return guarded([&]() -> HRESULT {
-        if (const HRESULT taken = TakeRaster(raster); taken != S_OK) return taken;
+        if (const HRESULT status = TakeRaster(raster); status != S_OK) return status;
         return m_calibrationType == CalibrateByTable && IsTooOld() ? RASTER_E_OLD_PRODUCT : TakeUnit();
     });
 }
@@ -72,10 +72,10 @@ double Sentinel1Calibrator::TimeOf(const BString& text) {
     return SUCCEEDED(GetTimePoint(text, &time)) ? time : NAN;
 }
 
-double Sentinel1Calibrator::WeightOfRow(const ImageTimes& times, int64_t row, double first, double second) {
+double Sentinel1Calibrator::WeightOfRow(const ImageTimes& times, int64_t row, double firstTime, double secondTime) {
     double time = 0, muY = 0;
     GetAzTime(times.start, times.stop, times.rows, row, &time);
-    GetMuY(time, first, second, &muY);
+    GetMuY(time, firstTime, secondTime, &muY);
     return muY;
 }
 
@@ -93,12 +93,12 @@ HRESULT Sentinel1Calibrator::GetAzTime(double start, double stop, int32_t rowCou
     return S_OK;
 }
 
-HRESULT Sentinel1Calibrator::GetMuY(double time, double first, double second, double* muY) {
-    double part = 0, whole = 0;
-    if (std::isnan(first) || std::isnan(second)) return E_INVALIDARG;
-    RETURN_IF_FAILED(GetTimeDiff(time, first, &part));
-    RETURN_IF_FAILED(GetTimeDiff(second, first, &whole));
-    *muY = part / whole;
+HRESULT Sentinel1Calibrator::GetMuY(double time, double firstTime, double secondTime, double* muY) {
+    double elapsedTime = 0, interval = 0;
+    if (std::isnan(firstTime) || std::isnan(secondTime)) return E_INVALIDARG;
+    RETURN_IF_FAILED(GetTimeDiff(time, firstTime, &elapsedTime));
+    RETURN_IF_FAILED(GetTimeDiff(secondTime, firstTime, &interval));
+    *muY = elapsedTime / interval;
     return S_OK;
 }
 

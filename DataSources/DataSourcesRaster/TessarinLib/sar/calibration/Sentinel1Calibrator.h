@@ -28,7 +28,7 @@ private:
     virtual HRESULT GetThermalVectorIndex(std::span<const int32_t> lines, int64_t row, int32_t* index);
     virtual HRESULT GetCurrentCalibrationPixel(int32_t column, int32_t step, int32_t* index);
     virtual HRESULT GetThermalPixelIndex(int64_t column, std::span<const int32_t> pixels, int32_t* index);
-    virtual HRESULT GetMuY(double time, double first, double second, double* muY);
+    virtual HRESULT GetMuY(double time, double firstTime, double secondTime, double* muY);
 
     virtual HRESULT GetSwathStartEndTime(const NoiseMatrix& matrix, const BString& swath, double* start, double* end);
     virtual HRESULT PopulateNoiseAzimuthBlock(IPropertySet* tables, NoiseMatrix& matrix);
@@ -51,7 +51,7 @@ private:
     void PutTimes(IPropertySet* tables, const wchar_t* startName, const wchar_t* stopName, const BString& band, const String& key);
     HRESULT ReadTimes(IPropertySet* tables, const wchar_t* startName, const wchar_t* stopName, ImageTimes& times) const;
     double TimeOf(const BString& text);  // NaN if it is invalid
-    double WeightOfRow(const ImageTimes& times, int64_t row, double first, double second);
+    double WeightOfRow(const ImageTimes& times, int64_t row, double firstTime, double secondTime);
     HRESULT InterpolateLevels(IPropertySet* rangeVector, double left, std::vector<double>& levels);
 
     HRESULT ReadCalibrationMetadata(const BString& band, IPropertySet** tables);

@@ -138,8 +138,8 @@ HRESULT Sentinel1Calibrator::InterpolateLevels(IPropertySet* rangeVector, double
         int32_t sample = 0;
         GetThermalPixelIndex(int64_t(truncated<int32_t>(left)) + int64_t(column), positions, &sample);
         sample = std::max(sample, 0);
-        const double before = positions.at(sample), after = positions.at(sample + 1);
-        const double muX = (double(column) + left - before) / (after - before);
+        const double leftPixel = positions.at(sample), rightPixel = positions.at(sample + 1);
+        const double muX = (double(column) + left - leftPixel) / (rightPixel - leftPixel);
         levels[column] = (1 - muX) * table.at(sample) + muX * table.at(sample + 1);
     }
     return S_OK;
@@ -159,31 +159,31 @@ HRESULT Sentinel1Calibrator::RemoveNoiseBetweenVectors(const PixelRows& pixels, 
     topLeft->QueryCoords(&left, &top);
 
     struct Side { ComPtr<IPropertySet> vector; double time = NAN; std::vector<double> levels; } above, below;  // of a row
-    const auto choose = [&](int32_t index, Side& side) {
+    const auto selectVector = [&](int32_t index, Side& side) {
         side.vector = setAt(vectors.get(), index);
         if (!side.vector) return E_FAIL;
         side.time = TimeOf(BString(textOf(side.vector.get(), L"azimuthTime").value_or(L"")));
         side.levels.clear();
         return S_OK;
     };
-    const auto prepare = [&](Side& side) {
+    const auto ensureLevels = [&](Side& side) {
         if (!side.levels.empty()) return S_OK;
         side.levels.resize(size_t(pixels.columns));
         return InterpolateLevels(side.vector.get(), left, side.levels);
     };
-    int32_t chosen = -1;
+    int32_t currentIndex = -1;
     for (int32_t row = 0; row < pixels.rows; ++row) {
         const int64_t line = int64_t(truncated<int32_t>(top)) + row;
         int32_t index = 0;
         GetThermalVectorIndex(lines, line, &index);
         index = std::max(index, 0);
-        if (index != std::exchange(chosen, index)) {
-            RETURN_IF_FAILED(choose(index, above));
-            RETURN_IF_FAILED(choose(index + 1, below));
+        if (index != std::exchange(currentIndex, index)) {
+            RETURN_IF_FAILED(selectVector(index, above));
+            RETURN_IF_FAILED(selectVector(index + 1, below));
         }
         if (!pixels.HasValid(row)) continue;  // needs no levels
-        RETURN_IF_FAILED(prepare(above));
-        RETURN_IF_FAILED(prepare(below));
+        RETURN_IF_FAILED(ensureLevels(above));
+        RETURN_IF_FAILED(ensureLevels(below));
         const double muY = WeightOfRow(times, line, above.time, below.time);
         pixels.Process(row, [&](int32_t column, size_t count, double* powers) {
             subtract(powers, &above.levels[size_t(column)], &below.levels[size_t(column)], count, muY);

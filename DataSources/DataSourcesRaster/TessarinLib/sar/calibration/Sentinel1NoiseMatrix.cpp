@@ -73,32 +73,32 @@ HRESULT Sentinel1Calibrator::BuildNoiseLUTForTOPSGRD(IPropertySet* tables, Noise
 HRESULT Sentinel1Calibrator::PopulateNoiseMatrixForTOPSGRD(IPropertySet* azimuthVector, const Window& window, NoiseMatrix& matrix) {
     const double start = matrix.TimeOfLine(longOf(azimuthVector, L"firstAzimuthLine").value_or(0));
     const double end = matrix.TimeOfLine(longOf(azimuthVector, L"lastAzimuthLine").value_or(0)), middle = (end + start) * 0.5;
-    std::vector<const NoiseVector*> selected;
+    std::vector<const NoiseVector*> selectedVectors;
     const auto select = [&](double from, double to) {
         const double tolerance = std::abs(matrix.lineInterval) / 2;  // vectors are on the first and the last line
         for (const NoiseVector& vector : matrix.vectors)
-            if (from - tolerance <= vector.time && vector.time <= to + tolerance) selected.push_back(&vector);
+            if (from - tolerance <= vector.time && vector.time <= to + tolerance) selectedVectors.push_back(&vector);
     };
     select(start, end);
-    if (selected.empty()) {  // uses only the nearest vector of the swath, or of all
+    if (selectedVectors.empty()) {  // uses only the nearest vector of the swath, or of all
         double swathStart = 0, swathEnd = 0;
         const BString swath(textOf(azimuthVector, L"swath").value_or(L""));
         if (GetSwathStartEndTime(matrix, swath, &swathStart, &swathEnd) == S_OK) select(swathStart, swathEnd);
-        if (selected.empty()) select(-INFINITY, INFINITY);
-        if (selected.empty()) return E_FAIL;
+        if (selectedVectors.empty()) select(-INFINITY, INFINITY);
+        if (selectedVectors.empty()) return E_FAIL;
         const auto distance = [&](const NoiseVector* vector) { return std::abs(middle - vector->time); };
-        selected = std::vector(1, *std::ranges::min_element(selected, {}, distance));
+        selectedVectors = std::vector(1, *std::ranges::min_element(selectedVectors, {}, distance));
     }
 
     NoisePatch patch{window};
-    for (const NoiseVector* vector : selected) patch.lines.push_back(vector->line);
-    if (selected.size() > 2) {  // only those around the window's rows are needed
+    for (const NoiseVector* vector : selectedVectors) patch.lines.push_back(vector->line);
+    if (selectedVectors.size() > 2) {  // only those around the window's rows are needed
         const int32_t first = std::max(positionBefore(patch.lines, window.firstRow), 0);
         const int32_t last = std::max(positionBefore(patch.lines, window.lastRow), first) + 1;
-        selected = {selected.begin() + first, selected.begin() + last + 1};
+        selectedVectors = {selectedVectors.begin() + first, selectedVectors.begin() + last + 1};
         patch.lines = {patch.lines.begin() + first, patch.lines.begin() + last + 1};
     }
-    for (const NoiseVector* vector : selected)
+    for (const NoiseVector* vector : selectedVectors)
         RETURN_IF_FAILED(InterpolNoiseRangeVector(*vector, window.firstColumn, window.lastColumn, patch.range));
     RETURN_IF_FAILED(InterpolNoiseAzimuthVector(azimuthVector, window.firstRow, window.lastRow, patch.azimuth));
     matrix.patches.push_back(std::move(patch));

@@ -24,34 +24,34 @@ void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDi
     labels.clear();
     boxes.resize(1);
     using Seeds = std::vector<std::pair<double, int32_t>>;  // brightness and position
-    std::vector<Seeds> found(size_t((values.nj + rowsAtOnce - 1) / rowsAtOnce));
-    inParallel(int64_t(found.size()), [&](int64_t part) {
+    std::vector<Seeds> seedsPerPart(size_t((values.nj + rowsAtOnce - 1) / rowsAtOnce));
+    inParallel(int64_t(seedsPerPart.size()), [&](int64_t part) {
         const int64_t first = part * rowsAtOnce * values.ni,
                       end = std::min(first + int64_t(rowsAtOnce) * values.ni, int64_t(values.size()));
         for (int64_t k = first; k < end; ++k)
-            if (values[k] > threshold && mask[k] == validValue) found[size_t(part)].emplace_back(values[k], int32_t(k));
+            if (values[k] > threshold && mask[k] == validValue) seedsPerPart[size_t(part)].emplace_back(values[k], int32_t(k));
     });
     Seeds seeds;
-    for (const Seeds& part : found) seeds.insert(seeds.end(), part.begin(), part.end());
+    for (const Seeds& part : seedsPerPart) seeds.insert(seeds.end(), part.begin(), part.end());
     std::sort(seeds.rbegin(), seeds.rend());
 
-    std::vector<int32_t> open;
+    std::vector<int32_t> stack;
     for (const auto& [brightness, seed] : seeds) {
         if (labels[seed]) continue;
         const int32_t label = int32_t(boxes.size());
         DataUtilities::bbox& box = boxes.emplace_back();
-        const auto take = [&](int32_t i, int32_t j) {
+        const auto addPixel = [&](int32_t i, int32_t j) {
             const int32_t k = labels.ij2l(i, j);
             if (labels[k] || mask[k] != validValue || !(values[k] > threshold)) return;
             labels[k] = label;
             box.extend(i, j);
-            open.push_back(k);
+            stack.push_back(k);
         };
-        take(seed % labels.ni, seed / labels.ni);
-        while (!open.empty()) {
-            const int32_t i = open.back() % labels.ni, j = open.back() / labels.ni;
-            open.pop_back();
-            DataUtilities::bbox{i, i, j, j}.widened(2, labels.ni, labels.nj).visit(take);
+        addPixel(seed % labels.ni, seed / labels.ni);
+        while (!stack.empty()) {
+            const int32_t i = stack.back() % labels.ni, j = stack.back() / labels.ni;
+            stack.pop_back();
+            DataUtilities::bbox{i, i, j, j}.widened(2, labels.ni, labels.nj).visit(addPixel);
         }
     }
 }
@@ -96,9 +96,9 @@ bool flagIslandStreakPixels(TwoDimCharArray& flags, const TwoDimIntArray& labels
         line.visit([&](int32_t i, int32_t j) { if (labels(i, j) == label) segment.push_back(values(i, j)); });
         if (segment.empty()) return;
         std::sort(segment.begin(), segment.end());
-        const double peak = segment.back(), dim = peak / 20;
-        if (!(peak / segment[segment.size() / 2] > 100) || !(dim > 0)) return;
-        line.visit([&](int32_t i, int32_t j) { if (labels(i, j) == label && values(i, j) < dim) flags(i, j) = 1; });
+        const double peak = segment.back(), dimLimit = peak / 20;
+        if (!(peak / segment[segment.size() / 2] > 100) || !(dimLimit > 0)) return;
+        line.visit([&](int32_t i, int32_t j) { if (labels(i, j) == label && values(i, j) < dimLimit) flags(i, j) = 1; });
     };
     for (int32_t label = 1; label < int32_t(boxes.size()); ++label) {
         const DataUtilities::bbox& box = boxes[size_t(label)];
@@ -112,8 +112,8 @@ void drawFrames(TwoDimCharArray& mask, Boxes& boxes, signed char value) {
     for (DataUtilities::bbox& box : boxes) {
         if (box.empty()) continue;
         box = box.widened(1, mask.ni, mask.nj);
-        const DataUtilities::bbox outer = box.widened(3, mask.ni, mask.nj);
-        outer.visit([&](int32_t i, int32_t j) {
+        const DataUtilities::bbox frame = box.widened(3, mask.ni, mask.nj);
+        frame.visit([&](int32_t i, int32_t j) {
             if (i <= box.iMin || i >= box.iMax || j <= box.jMin || j >= box.jMax) mask(i, j) = value;
         });
     }

@@ -59,9 +59,9 @@ std::vector<double> trimSample(std::vector<double> sample, double fraction, doub
         std::nth_element(sample.begin(), middle, sample.end());
         std::erase_if(sample, [limit = *middle * factor](double value) { return value > limit; });
     }
-    const size_t kept = saturated<uint32_t>(double(sample.size()) * fraction);
-    if (kept < sample.size()) std::nth_element(sample.begin(), sample.begin() + kept, sample.end());
-    sample.resize(kept);
+    const size_t newSize = saturated<uint32_t>(double(sample.size()) * fraction);
+    if (newSize < sample.size()) std::nth_element(sample.begin(), sample.begin() + newSize, sample.end());
+    sample.resize(newSize);
     return sample;
 }
 
@@ -85,9 +85,9 @@ KDistribution fitKDistribution(const std::vector<double>& sample, double looks) 
     const double mean = computeMean(sample), variance = computeVariance(sample, mean);
     const double estimate = (looks + 1) / (variance * looks / (mean * mean) - 1);
     if (!(estimate > 0 && estimate <= largestShape)) return {mean, largestShape};
-    double logs = 0;
-    for (const double value : sample) logs += std::log(value);
-    const double shape = solveKDistributionShape(estimate, std::log(mean) - logs / double(sample.size()), looks, 1e-16, 1e-8);
+    double logSum = 0;
+    for (const double value : sample) logSum += std::log(value);
+    const double shape = solveKDistributionShape(estimate, std::log(mean) - logSum / double(sample.size()), looks, 1e-16, 1e-8);
     return {mean, shape > estimate / 100 && shape < estimate * 100 ? std::min(shape, largestShape) : estimate};
 }
 
@@ -140,12 +140,12 @@ double computeKDistributionThreshold(double exponent, double mean, double shape,
     if (!std::isfinite(mean) || !std::isfinite(shape) || mean <= 0) return std::numeric_limits<double>::max();
     const double probability = std::pow(10, -exponent), step = mean / 100;
     std::vector<std::pair<double, double>> pieces;
-    double before = logDensity(mean, mean, shape, looks);
+    double logDensityA = logDensity(mean, mean, shape, looks);
     for (double x = mean; x < 1000 * mean; x += step) {
-        const double after = logDensity(x + step, mean, shape, looks), piece = std::exp(logArea(before, after, step));
+        const double logDensityB = logDensity(x + step, mean, shape, looks), piece = std::exp(logArea(logDensityA, logDensityB, step));
         if (pieces.size() >= 2 && piece <= probability * probability) break;
         pieces.emplace_back(x, piece);
-        before = after;
+        logDensityA = logDensityB;
     }
     double tail = pieces.back().second;
     for (size_t k = pieces.size() - 1; k-- > 0;) {
@@ -161,19 +161,19 @@ constexpr double rootStep = 0.02, largestRoot = 40;  // up to 1600 times the mea
 KDistributionTail::KDistributionTail(double shape, double looks) : logTail(size_t(largestRoot / rootStep) + 1) {
     const auto intensity = [](size_t k) { return double(k) * rootStep * double(k) * rootStep; };
     size_t k = logTail.size() - 1;
-    double above = logDensity(intensity(k), 1, shape, looks);
-    logTail[k] = above - std::log(std::sqrt(looks * shape) / largestRoot);  // the density falls by this rate there
+    double logDensityB = logDensity(intensity(k), 1, shape, looks);
+    logTail[k] = logDensityB - std::log(std::sqrt(looks * shape) / largestRoot);  // the density falls by this rate there
     while (--k > 0) {
-        const double here = logDensity(intensity(k), 1, shape, looks);
-        logTail[k] = std::min(logOfSum(logTail[k + 1], logArea(here, above, intensity(k + 1) - intensity(k))), 0.0);
-        above = here;
+        const double logDensityA = logDensity(intensity(k), 1, shape, looks);
+        logTail[k] = std::min(logOfSum(logTail[k + 1], logArea(logDensityA, logDensityB, intensity(k + 1) - intensity(k))), 0.0);
+        logDensityB = logDensityA;
     }
 }
 
 double KDistributionTail::logProbability(double intensityOverMean) const {
-    const double place = std::sqrt(std::max(intensityOverMean, 0.0)) / rootStep;
-    const size_t k = std::min<size_t>(saturated<uint32_t>(place), logTail.size() - 2);
-    return logTail[k] + (place - double(k)) * (logTail[k + 1] - logTail[k]);
+    const double position = std::sqrt(std::max(intensityOverMean, 0.0)) / rootStep;
+    const size_t k = std::min<size_t>(saturated<uint32_t>(position), logTail.size() - 2);
+    return logTail[k] + (position - double(k)) * (logTail[k + 1] - logTail[k]);
 }
 
 Histogram computeHistogram(const std::vector<double>& values, int32_t bins, double minimum, double maximum) {
@@ -206,21 +206,21 @@ Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32
     return computeLog10Histogram(positive, bins);
 }
 
-int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t highest) {
+int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t maxBin) {
     const int32_t bins = int32_t(counts.size());
     if (bins < 5) return -1;
-    std::vector<int32_t> smooth = counts;
-    for (int32_t k = 1; k < bins - 1; ++k) smooth[k] = int32_t((double(counts[k - 1]) + counts[k + 1]) * 0.25 + counts[k] * 0.5);
-    const double least = std::accumulate(counts.begin(), counts.end(), 0.0) * fraction;
+    std::vector<int32_t> smoothCounts = counts;
+    for (int32_t k = 1; k < bins - 1; ++k) smoothCounts[k] = int32_t((double(counts[k - 1]) + counts[k + 1]) * 0.25 + counts[k] * 0.5);
+    const double minCount = std::accumulate(counts.begin(), counts.end(), 0.0) * fraction;
     int32_t start = bins - 3;
-    while (start > 0 && !(smooth[start] >= least)) --start;
+    while (start > 0 && !(smoothCounts[start] >= minCount)) --start;
     if (start == 0) start = bins - 3;
     for (int32_t last = start; last >= 2; --last) {
         int32_t first = last;
-        while (first > 2 && smooth[first - 1] == smooth[last]) --first;
-        const auto higher = [&](int32_t k) { return smooth[k] > smooth[last]; };
+        while (first > 2 && smoothCounts[first - 1] == smoothCounts[last]) --first;
+        const auto higher = [&](int32_t k) { return smoothCounts[k] > smoothCounts[last]; };
         const bool isWide = last - first >= 4;  // not a random dip, so that stray values may be next to it
-        const int32_t valley = std::min((first + last) / 2, highest);
+        const int32_t valley = std::min((first + last) / 2, maxBin);
         if (valley >= first && higher(first - 1) && higher(last + 1) && (isWide || (higher(first - 2) && higher(last + 2)))) return valley;
         last = first;
     }

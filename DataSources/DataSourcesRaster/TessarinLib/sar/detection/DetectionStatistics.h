@@ -49,15 +49,15 @@ TESSARIN_API Histogram computeHistogram(const std::vector<double>& values, int32
 TESSARIN_API Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins);
 TESSARIN_API Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins);
 // Searches downwards from the last bin that holds at least `fraction` of all counts, and returns the index of the first valley, or -1. If
-// several equal bins form the valley, this is the central one, but at most `highest`. Valleys that begin above `highest` are skipped.
-TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t highest = INT32_MAX);
+// several equal bins form the valley, this is the central one, but at most `maxBin`. Valleys that begin above `maxBin` are skipped.
+TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t maxBin = INT32_MAX);
 
 // Samples the values of a scene for statistics. A few million, evenly spread, are as good as all, and take far less time and memory.
 class SampleCollector {
 public:
     explicit SampleCollector(uint64_t candidates) : SampleCollector(candidates, candidates) {}
-    // For one of several collectors that share the candidates. `here`: the number of candidates that this collector receives.
-    SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }
+    // For one of several collectors that share the candidates. `partSize`: the number of candidates that this collector receives.
+    SampleCollector(uint64_t candidates, uint64_t partSize) : stride(1 + candidates / (1 << 22)) { values.reserve(partSize / stride + 1); }
     void add(double value) {
         if (left == 0) values.push_back(value), left = stride;
         --left;

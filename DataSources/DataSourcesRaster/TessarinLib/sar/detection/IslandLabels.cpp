@@ -18,22 +18,22 @@ void labelIslands(TwoDimIntArray& array, std::vector<uint64_t>& counts) {
     for (int32_t& element : array.data) element = element ? pending : 0;
     counts.assign(1, 0);
     const int64_t size = int64_t(array.size());
-    std::vector<int32_t> open;
+    std::vector<int32_t> stack;
     for (int64_t first = 0; first < size; ++first) {
         if (array.data[first] != pending) continue;
         const int32_t label = int32_t(counts.size());
         counts.push_back(0);
-        const auto take = [&](int64_t position) {
+        const auto addPixel = [&](int64_t position) {
             if (position < 0 || position >= size || array.data[position] != pending) return;
             array.data[position] = label;
             ++counts.back();
-            open.push_back(int32_t(position));
+            stack.push_back(int32_t(position));
         };
-        take(first);
-        while (!open.empty()) {
-            const int64_t position = open.back();
-            open.pop_back();
-            for (const int64_t neighbour : {position + 1, position - 1, position + array.ni, position - array.ni}) take(neighbour);
+        addPixel(first);
+        while (!stack.empty()) {
+            const int64_t position = stack.back();
+            stack.pop_back();
+            for (const int64_t neighbour : {position + 1, position - 1, position + array.ni, position - array.ni}) addPixel(neighbour);
         }
     }
 }

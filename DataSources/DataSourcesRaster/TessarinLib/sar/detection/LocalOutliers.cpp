@@ -25,32 +25,32 @@ public:
     ClutterMap(const TwoDimDoubleArray& values, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings)
         : values(values), mask(mask), validValue(validValue), settings(settings) {}
 
-    size_t around(int32_t i, int32_t j) {  // the index in `clutter`; `measure` computes the entry
-        const auto near = [](int32_t place, int32_t low, int32_t high) { return std::abs(place - (low + high) / 2) <= (high - low) / 4; };
-        const auto known = std::find_if(clutter.begin(), clutter.end(), [&](const Clutter& other) {
+    size_t findOrAdd(int32_t i, int32_t j) {  // the index in `clutter`; `measure` computes the entry
+        const auto near = [](int32_t pixel, int32_t low, int32_t high) { return std::abs(pixel - (low + high) / 2) <= (high - low) / 4; };
+        const auto entry = std::find_if(clutter.begin(), clutter.end(), [&](const Clutter& other) {
             return near(i, other.reach.iMin, other.reach.iMax) && near(j, other.reach.jMin, other.reach.jMax);
         });
-        const size_t place = size_t(known - clutter.begin());
-        if (known != clutter.end()) return place;
+        const size_t index = size_t(entry - clutter.begin());
+        if (entry != clutter.end()) return index;
         const bool openSea = (mask.ni > 500 || mask.nj > 500) && isOpenSea(i, j);  // the large core would cover a smaller scene
         const int32_t outer = openSea ? 400 : 200, inner = openSea ? 250 : 10;
         clutter.push_back({i, j, outer, inner, Box{i, i, j, j}.widened(inner, mask.ni, mask.nj)});
-        return place;
+        return index;
     }
 
     void measure() {
-        std::mutex lock;
+        std::mutex tailsMutex;
         std::map<double, std::shared_ptr<const KDistributionTail>> tails;  // by shape
         inParallel(int64_t(clutter.size()), [&](int64_t k) {
-            Clutter& one = clutter[size_t(k)];
-            const std::vector<double> sample = sampleAround(one.i, one.j, one.outer, one.inner);
+            Clutter& entry = clutter[size_t(k)];
+            const std::vector<double> sample = sampleAround(entry.i, entry.j, entry.outer, entry.inner);
             if (sample.empty()) return;
             const KDistribution sea = fitKDistribution(sample, settings.numLooks);
-            one.mean = sea.mean;
-            const std::lock_guard guard(lock);
+            entry.mean = sea.mean;
+            const std::lock_guard guard(tailsMutex);
             auto& tail = tails[sea.shape];
             if (!tail) tail = std::make_shared<KDistributionTail>(sea.shape, settings.numLooks);
-            one.tail = tail;
+            entry.tail = tail;
         });
     }
 
@@ -66,7 +66,7 @@ private:
 
     // The valid pixels of a square without its core. The square grows until it contains enough of them.
     std::vector<double> sampleAround(int32_t i, int32_t j, int32_t outer, int32_t inner) const {
-        const int64_t enough = 3 * (int64_t(outer) * outer - int64_t(inner) * inner);
+        const int64_t minCount = 3 * (int64_t(outer) * outer - int64_t(inner) * inner);
         for (int pass = 1;; ++pass, outer = int32_t(outer * 1.2)) {
             const int32_t iFirst = std::max(i - outer, 0), iEnd = std::min(i + outer, mask.ni);
             const int32_t jFirst = std::max(j - outer, 0), jEnd = std::min(j + outer, mask.nj);
@@ -78,10 +78,10 @@ private:
                     if (!inHole && mask(column, row) == validValue) pixel(column, row);
                 });
             };
-            int64_t usable = 0;
-            visitUsable([&](int32_t, int32_t) { ++usable; });
-            if (usable < enough && pass < 9 && (width < mask.ni || height < mask.nj)) continue;
-            SampleCollector collector{uint64_t(usable)};
+            int64_t usableCount = 0;
+            visitUsable([&](int32_t, int32_t) { ++usableCount; });
+            if (usableCount < minCount && pass < 9 && (width < mask.ni || height < mask.nj)) continue;
+            SampleCollector collector{uint64_t(usableCount)};
             visitUsable([&](int32_t column, int32_t row) {
                 if (const double value = values(column, row); value >= settings.minValue && value <= settings.maxValue)
                     collector.add(value);
@@ -111,11 +111,11 @@ Evidence weigh(const ChannelIslands& channel, int32_t label, const Clutter& clut
     return evidence;
 }
 
-std::vector<Evidence> carriedOver(const std::vector<Evidence>& evidence, const std::vector<int32_t>& newLabels, size_t islands) {
-    std::vector<Evidence> carried(islands);
+std::vector<Evidence> relabelled(const std::vector<Evidence>& evidence, const std::vector<int32_t>& newLabels, size_t islands) {
+    std::vector<Evidence> result(islands);
     for (size_t label = 1; label < newLabels.size(); ++label)
-        if (newLabels[label] > 0) carried[size_t(newLabels[label])] = evidence[label];
-    return carried;
+        if (newLabels[label] > 0) result[size_t(newLabels[label])] = evidence[label];
+    return result;
 }
 
 // The first and last pixel of an island in each of its rows, or in each of its columns.
@@ -124,9 +124,9 @@ struct Spans {
     std::vector<std::pair<int32_t, int32_t>> lines;
 
     Spans(int32_t start, int32_t end) : start(start), lines(size_t(end - start + 1), {std::numeric_limits<int32_t>::max(), -1}) {}
-    void extend(int32_t line, int32_t place) {
+    void extend(int32_t line, int32_t position) {
         auto& [first, last] = lines[size_t(line - start)];
-        first = std::min(first, place), last = std::max(last, place);
+        first = std::min(first, position), last = std::max(last, position);
     }
     double centre() const {  // the mean position of the longest lines
         int32_t longest = -1, count = 0;
@@ -160,11 +160,11 @@ std::pair<Box, Box> armsOf(const ChannelIslands& channel, int32_t label, double 
         const int32_t line = int32_t(across), lineEnd = horizontal ? channel.labels.nj : channel.labels.ni;
         const auto [first, last] = lines.lines[size_t(line - lines.start)];
         std::vector<double> profile;
-        for (int32_t place = first; place <= last; ++place) {
-            const double distance = std::abs(place - along);
+        for (int32_t position = first; position <= last; ++position) {
+            const double distance = std::abs(position - along);
             if (horizontal ? !(distance > reach / 2) : !(distance >= reach / 2)) continue;
-            for (int32_t beside = std::max(line - 2, 0); beside <= std::min(line + 2, lineEnd - 1); ++beside) {
-                const int32_t i = horizontal ? place : beside, j = horizontal ? beside : place;
+            for (int32_t nearLine = std::max(line - 2, 0); nearLine <= std::min(line + 2, lineEnd - 1); ++nearLine) {
+                const int32_t i = horizontal ? position : nearLine, j = horizontal ? nearLine : position;
                 if (channel.labels(i, j) == label) profile.push_back(channel.values(i, j) * distance * distance);
             }
         }
@@ -172,7 +172,7 @@ std::pair<Box, Box> armsOf(const ChannelIslands& channel, int32_t label, double 
         if (profile.empty() || mean < 10 || deviation > mean) return Box();
         const double length = std::min(std::sqrt((5 * deviation + mean) / halfMinimum), 2 * reach);
         const double iHalf = horizontal ? length : 3, jHalf = horizontal ? 3 : length;
-        const auto bound = [](double place, int32_t size) { return std::clamp(saturated<int32_t>(place), 0, size - 1); };
+        const auto bound = [](double position, int32_t size) { return std::clamp(saturated<int32_t>(position), 0, size - 1); };
         const int32_t ni = channel.labels.ni, nj = channel.labels.nj;
         return Box{bound(iCentre - iHalf, ni), bound(iCentre + iHalf, ni), bound(jCentre - jHalf, nj), bound(jCentre + jHalf, nj)};
     };
@@ -181,7 +181,7 @@ std::pair<Box, Box> armsOf(const ChannelIslands& channel, int32_t label, double 
 
 void mergeAlongArms(ChannelIslands& channel, const std::vector<Evidence>& evidence) {
     const int32_t islands = int32_t(channel.boxes.size());
-    const Boxes before = channel.boxes;
+    const Boxes oldBoxes = channel.boxes;
     for (int32_t label = 1; label < islands; ++label) {
         if (channel.boxes[size_t(label)].empty()) continue;
         const auto [horizontal, vertical] = armsOf(channel, label, evidence[size_t(label)].halfMinimum);
@@ -190,10 +190,10 @@ void mergeAlongArms(ChannelIslands& channel, const std::vector<Evidence>& eviden
             if (other != label && (horizontal.contains(channel.boxes[size_t(other)]) || vertical.contains(channel.boxes[size_t(other)])))
                 channel.relabel(other, label);
     }
-    Boxes merged(before.size());
-    for (const Box& box : before)
-        box.visit([&](int32_t i, int32_t j) { if (const int32_t label = channel.labels(i, j)) merged[size_t(label)].extend(i, j); });
-    channel.boxes = std::move(merged);
+    Boxes newBoxes(oldBoxes.size());
+    for (const Box& box : oldBoxes)
+        box.visit([&](int32_t i, int32_t j) { if (const int32_t label = channel.labels(i, j)) newBoxes[size_t(label)].extend(i, j); });
+    channel.boxes = std::move(newBoxes);
 }
 
 }
@@ -202,19 +202,19 @@ void keepLocalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, sig
     const double logFalseAlarm = std::log(settings.localFalseAlarmProb);
     std::vector<Evidence> evidence(channel.boxes.size());
     ClutterMap sea(channel.values, mask, validValue, settings);
-    std::vector<size_t> places(channel.boxes.size());
-    for (size_t label = 1; label < places.size(); ++label)
+    std::vector<size_t> clutterIndexes(channel.boxes.size());
+    for (size_t label = 1; label < clutterIndexes.size(); ++label)
         if (const Box& box = channel.boxes[label]; !box.empty())
-            places[label] = sea.around((box.iMin + box.iMax) / 2, (box.jMin + box.jMax) / 2);
+            clutterIndexes[label] = sea.findOrAdd((box.iMin + box.iMax) / 2, (box.jMin + box.jMax) / 2);
     sea.measure();
-    for (int32_t label = 1; label < int32_t(places.size()); ++label) {
+    for (int32_t label = 1; label < int32_t(clutterIndexes.size()); ++label) {
         if (channel.boxes[size_t(label)].empty()) continue;
-        const Clutter& clutter = sea.clutter[places[size_t(label)]];
+        const Clutter& clutter = sea.clutter[clutterIndexes[size_t(label)]];
         if (clutter.tail) evidence[size_t(label)] = weigh(channel, label, clutter);
         if (!(evidence[size_t(label)].logProbability <= logFalseAlarm)) channel.remove(label);
     }
     std::vector<int32_t> newLabels = channel.compact();
-    evidence = carriedOver(evidence, newLabels, channel.boxes.size());
+    evidence = relabelled(evidence, newLabels, channel.boxes.size());
     mergeAlongArms(channel, evidence);
 
     for (int32_t label = 1; label < int32_t(channel.boxes.size()); ++label) {
@@ -224,7 +224,7 @@ void keepLocalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, sig
         if ((extentI < 1 && extentJ < 1) || extentI > settings.maxSizeI || extentJ > settings.maxSizeJ) channel.remove(label);
     }
     newLabels = channel.compact();
-    evidence = carriedOver(evidence, newLabels, channel.boxes.size());
+    evidence = relabelled(evidence, newLabels, channel.boxes.size());
     for (size_t label = 1; label < channel.boxes.size(); ++label)
         channel.boxes[label].strong = 2 * logFalseAlarm > evidence[label].logProbability && evidence[label].pixels > 4;
 }

@@ -89,13 +89,13 @@ bool OilSpillDetector::flagDarkSpotsOnChannelCC(TwoDimCharArray& output, const T
     const bool someUnknown = ratios.size() < tiles.size();
     const double ratio = computeMedian(ratios);
     logLine("default threshold to median ratio is ", ratio);
-    const double otherwise =
+    const double defaultThreshold =
         someUnknown ? ratio * computeMedianAndDarkSpotThreshold(channel, mask, validValue, 0, mask.ni - 1, 0, mask.nj - 1).median : nan;
 
-    TwoDimIntArray dark(output.ni, output.nj, 0);
+    TwoDimIntArray darkSpots(output.ni, output.nj, 0);
     for (Tile& tile : tiles) {
         if (!std::isfinite(tile.median)) continue;
-        if (!std::isfinite(tile.threshold)) tile.threshold = otherwise;
+        if (!std::isfinite(tile.threshold)) tile.threshold = defaultThreshold;
         logLine("flagging dark spots for tile [", tile.i0, ",", tile.i1, "] x [", tile.j0, ",", tile.j1, "], using threshold ",
                 tile.threshold);
     }
@@ -109,12 +109,12 @@ bool OilSpillDetector::flagDarkSpotsOnChannelCC(TwoDimCharArray& output, const T
             }
             for (int32_t i = 0; i < output.ni; ++i)
                 if (const double value = channel(i, j); value < limits[size_t(i)] && value > minIntensity && mask(i, j) == validValue)
-                    dark(i, j) = 1;
+                    darkSpots(i, j) = 1;
         }
     });
-    filterIslandsBySize(dark, minSpotSize, -1);
+    filterIslandsBySize(darkSpots, minSpotSize, -1);
     for (size_t k = 0; k < output.size(); ++k)
-        if (mask[k] == validValue) output[k] = dark[k] != 0;
+        if (mask[k] == validValue) output[k] = darkSpots[k] != 0;
     return output.have(1);
 }
 

@@ -18,11 +18,11 @@ void drawEdge(TwoDimCharArray& mask, const std::pair<double, double>& from, cons
     const double i = from.first - to.first, j = from.second - to.second, steps = std::floor(std::max(std::abs(i), std::abs(j))) + 1;
     if (!std::isfinite(i) || !std::isfinite(j)) return;
     double start = 0, end = 1;  // fractions of the distance from `to`
-    const auto clip = [&](double place, double way, double size) {
+    const auto clip = [&](double origin, double delta, double size) {
         constexpr double margin = 2;
-        const auto [low, high] = std::minmax({(-margin - place) / way, (size + margin - place) / way});
-        if (way != 0) start = std::max(start, low), end = std::min(end, high);
-        else if (place < -margin || place > size + margin) end = -1;
+        const auto [low, high] = std::minmax({(-margin - origin) / delta, (size + margin - origin) / delta});
+        if (delta != 0) start = std::max(start, low), end = std::min(end, high);
+        else if (origin < -margin || origin > size + margin) end = -1;
     };
     clip(to.first, i, mask.ni);
     clip(to.second, j, mask.nj);
@@ -41,14 +41,14 @@ void drawEdge(TwoDimCharArray& mask, const std::pair<double, double>& from, cons
 // Fills from every boundary pixel to both sides, along rows or columns, until another value is reached.
 void fillFromBoundary(TwoDimCharArray& mask, bool alongRows) {
     const signed char forward = alongRows ? toHigherJ : toLowerI, backward = alongRows ? toLowerJ : toHigherI;
-    const auto both = [](signed char code, signed char pair) { return (code & pair) == pair; };
+    const auto hasBoth = [](signed char code, signed char pair) { return (code & pair) == pair; };
     for (int32_t j = 0; j < mask.nj; ++j)
         for (int32_t i = 0; i < mask.ni; ++i) {
             const signed char code = mask(i, j);
-            if (code < 1 || code > 15 || both(code, toHigherI | toLowerI) || both(code, toLowerJ | toHigherJ) ||
+            if (code < 1 || code > 15 || hasBoth(code, toHigherI | toLowerI) || hasBoth(code, toLowerJ | toHigherJ) ||
                 !(code & (forward | backward)))
                 continue;
-            const auto walk = [&](int32_t step, signed char side) {
+            const auto fillLine = [&](int32_t step, signed char side) {
                 for (int32_t column = i, row = j;;) {
                     (alongRows ? column : row) += step;
                     if (column < 0 || column >= mask.ni || row < 0 || row >= mask.nj || (mask(column, row) && mask(column, row) != side))
@@ -57,8 +57,8 @@ void fillFromBoundary(TwoDimCharArray& mask, bool alongRows) {
                 }
             };
             const int32_t cwStep = code & forward ? 1 : -1;
-            walk(cwStep, cwSide);
-            walk(-cwStep, ccwSide);
+            fillLine(cwStep, cwSide);
+            fillLine(-cwStep, ccwSide);
         }
 }
 
@@ -68,19 +68,19 @@ void fillHoles(TwoDimCharArray& mask) {
     std::transform(mask.data.begin(), mask.data.end(), holes.data.begin(), [](signed char code) { return code == 0; });
     std::vector<uint64_t> counts;
     labelIslands(holes, counts);
-    std::vector<signed char> touched(counts.size());
+    std::vector<signed char> touchedSides(counts.size());
     for (int32_t j = 0; j < mask.nj; ++j)
         for (int32_t i = 0; i < mask.ni; ++i) {
             const int32_t hole = holes(i, j);
             if (!hole) continue;
-            const auto look = [&](int32_t column, int32_t row) {
+            const auto addSide = [&](int32_t column, int32_t row) {
                 if (column >= 0 && column < mask.ni && row >= 0 && row < mask.nj)
-                    touched[size_t(hole)] |= mask(column, row) & (ccwSide | cwSide);
+                    touchedSides[size_t(hole)] |= mask(column, row) & (ccwSide | cwSide);
             };
-            look(i - 1, j), look(i + 1, j), look(i, j - 1), look(i, j + 1);
+            addSide(i - 1, j), addSide(i + 1, j), addSide(i, j - 1), addSide(i, j + 1);
         }
     for (size_t k = 0; k < mask.size(); ++k)
-        if (holes[k] && touched[size_t(holes[k])] != (ccwSide | cwSide)) mask[k] = touched[size_t(holes[k])];
+        if (holes[k] && touchedSides[size_t(holes[k])] != (ccwSide | cwSide)) mask[k] = touchedSides[size_t(holes[k])];
 }
 
 }

@@ -28,10 +28,10 @@ ShipDetectionOperator::~ShipDetectionOperator() = default;
 
 void ShipDetectionOperator::Release::operator()(RSD* data) const { RSDFactory::DeleteRSD(&data); }
 
-ShipDetectionOperator* ShipDetectionOperator::NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned) {
+ShipDetectionOperator* ShipDetectionOperator::NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** sensor) {
     return orNull([&] {
-        std::unique_ptr<ShipDetectionOperator> made(new ShipDetectionOperator);
-        return made->Init(parameters, owned) ? made.release() : nullptr;
+        std::unique_ptr<ShipDetectionOperator> newOperator(new ShipDetectionOperator);
+        return newOperator->Init(parameters, sensor) ? newOperator.release() : nullptr;
     });
 }
 
@@ -49,10 +49,10 @@ bool ShipDetectionOperator::SetShipDetectionGenericParameters(Parameters& parame
     }
 }
 
-bool ShipDetectionOperator::Init(RSDParameters& parameters, RSDParameters** owned) {
+bool ShipDetectionOperator::Init(RSDParameters& parameters, RSDParameters** sensor) {
     if (!dynamic_cast<Parameters*>(&parameters) || !parameters.supportData) return false;
     const auto rasters = parameters.appParameters.inputRasters;  // loading removes them
-    rsd.reset(RSDFactory::NewRSD(*parameters.supportData, parameters.appParameters, owned));
+    rsd.reset(RSDFactory::NewRSD(*parameters.supportData, parameters.appParameters, sensor));
     if (!rsd || !rsd->Initialized()) return false;
     sensorCode = rsd->GetSensorCode();
     const std::string& type = rsd->GetProductType();
@@ -95,9 +95,9 @@ bool ShipDetectionOperator::FindShips(const std::vector<TwoDimDoubleArray>& chan
 
 bool ShipDetectionOperator::geolocate(double line, double pixel, double& latitude, double& longitude) const {
     if (isOnMap) {
-        std::vector<WKSPoint> place{{pixel + 0.5, line + 0.5}};
-        if (mapImage) mapImage->toGround(place);
-        latitude = place[0].y, longitude = place[0].x;
+        std::vector<WKSPoint> points{{pixel + 0.5, line + 0.5}};
+        if (mapImage) mapImage->toGround(points);
+        latitude = points[0].y, longitude = points[0].x;
         return mapImage && std::isfinite(latitude) && std::isfinite(longitude);
     }
     if (rsd->GetOrbitStateVectors()) return findOnGround(*rsd, line, pixel, 0, latitude, longitude);
@@ -120,12 +120,12 @@ bool ShipDetectionOperator::getBboxLatLonCorners(const DataUtilities::bbox& box,
 bool ShipDetectionOperator::GetPixelPosition(double height, double latitude, double longitude, double& azimuthIndex,
                                              double& rangeIndex) const {
     if (isOnMap) {
-        std::vector<WKSPoint> place{{longitude, latitude}};
-        if (mapImage && std::abs(latitude) <= 90) mapImage->toImage(place);
-        else place = {{NAN, NAN}};
-        const bool isKnown = std::isfinite(place[0].x) && std::isfinite(place[0].y);
-        azimuthIndex = isKnown ? place[0].y - 0.5 : NAN;
-        rangeIndex = isKnown ? place[0].x - 0.5 : NAN;
+        std::vector<WKSPoint> points{{longitude, latitude}};
+        if (mapImage && std::abs(latitude) <= 90) mapImage->toImage(points);
+        else points = {{NAN, NAN}};
+        const bool isKnown = std::isfinite(points[0].x) && std::isfinite(points[0].y);
+        azimuthIndex = isKnown ? points[0].y - 0.5 : NAN;
+        rangeIndex = isKnown ? points[0].x - 0.5 : NAN;
         return isKnown;
     }
     ImagePosition position;
@@ -155,8 +155,8 @@ void ShipDetectionOperator::logAmbiguities(const Boxes& boxes) const {
         if (!geolocate(line, sample, latitude, longitude) || !SARUtil::GeoToXYZWGS84(0, latitude, longitude, &ground) ||
             !orbit->RetrievePositionVelocity(line * rsd->GetLineTimeIntervalMJD() + rsd->GetTimeFirstLineMJD(), satellite, velocity))
             return;
-        const PosVector way = satellite - ground;
-        const double range = std::hypot(way.x, way.y, way.z), speed = std::hypot(velocity.vx, velocity.vy, velocity.vz);
+        const PosVector offset = satellite - ground;
+        const double range = std::hypot(offset.x, offset.y, offset.z), speed = std::hypot(velocity.vx, velocity.vy, velocity.vz);
         logLine("box: azim=", line, ", range = ", sample, ", lat=", latitude, ", lon=", longitude, ", slantRange = ", range,
                 ", prf = ", prf, ", vSat = ", speed, ", Dazamb1 = ", prf * factor * range / speed);
     }

@@ -23,9 +23,9 @@ public:
     ~ShipDetectionOperator() override;
 
     // Null if the parameters belong to another operator or their product can't be used. For images in map coordinates, the parameters must
-    // include the input rasters, from which positions are computed. `owned` may be null; *owned identifies the sensor if `parameters` do
+    // include the input rasters, from which positions are computed. `sensor` may be null; *owned identifies the sensor if `parameters` do
     // not. The operator takes ownership of *owned and sets it to null, possibly even on failure. Deleting sets the pointer to null.
-    static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned);
+    static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** sensor);
     static bool DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection);
     static bool SetShipDetectionGenericParameters(Parameters& parameters);
 
@@ -55,7 +55,7 @@ protected:
     };
 
     ShipDetectionOperator();
-    bool Init(RSDParameters& parameters, RSDParameters** owned);
+    bool Init(RSDParameters& parameters, RSDParameters** sensor);
     bool getBboxLatLonCorners(const ShipDetectionUtil::DataUtilities::bbox& box, Corners& corners) const;
 
     std::unique_ptr<RSD, Release> rsd;

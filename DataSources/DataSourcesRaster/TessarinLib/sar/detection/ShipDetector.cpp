@@ -51,59 +51,59 @@ void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, si
 // Keeps only islands that are more than ten times as bright as the ring around them.
 void removeBlendedIslands(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, int32_t ringWidth) {
     TwoDimIntArray& labels = channel.labels;
-    std::vector<int32_t> reached;  // the islands, then one ring after the other, whose pixels are labelled -1
+    std::vector<int32_t> reachedPixels;  // the islands, then one ring after the other, whose pixels are labelled -1
     const int32_t islands = int32_t(channel.boxes.size());
     for (int32_t label = 1; label < islands; ++label)
-        channel.visitIsland(label, [&](int32_t i, int32_t j) { reached.push_back(labels.ij2l(i, j)); });
-    const size_t islandPixels = reached.size();
+        channel.visitIsland(label, [&](int32_t i, int32_t j) { reachedPixels.push_back(labels.ij2l(i, j)); });
+    const size_t islandPixels = reachedPixels.size();
     size_t begin = 0;
     for (int32_t ring = 0; ring < ringWidth; ++ring) {
-        const size_t end = reached.size();
+        const size_t end = reachedPixels.size();
         for (; begin < end; ++begin) {
-            const int32_t i = reached[begin] % labels.ni, j = reached[begin] / labels.ni;
+            const int32_t i = reachedPixels[begin] % labels.ni, j = reachedPixels[begin] / labels.ni;
             DataUtilities::bbox{i, i, j, j}.widened(1, labels.ni, labels.nj).visit([&](int32_t column, int32_t row) {
                 const int32_t k = labels.ij2l(column, row);
                 if (labels[k] || mask[k] != validValue) return;
                 labels[k] = -1;
-                reached.push_back(k);
+                reachedPixels.push_back(k);
             });
         }
     }
 
-    const auto ranked = [](std::vector<double>& sample, size_t rank) {
+    const auto valueAtRank = [](std::vector<double>& sample, size_t rank) {
         std::nth_element(sample.begin(), sample.begin() + rank, sample.end());
         return sample[rank];
     };
     std::vector<char> standsOut(channel.boxes.size());
     constexpr int32_t batch = 256;
     inParallel((islands + batch - 1) / batch, [&](int64_t item) {
-        std::vector<double> island, around;
+        std::vector<double> island, ring;
         for (int32_t label = int32_t(item) * batch; label < std::min((int32_t(item) + 1) * batch, islands); ++label) {
             if (channel.boxes[size_t(label)].empty()) continue;
-            island.clear(), around.clear();
+            island.clear(), ring.clear();
             channel.boxes[size_t(label)].widened(ringWidth, labels.ni, labels.nj).visit([&](int32_t i, int32_t j) {
-                const int32_t found = labels(i, j);
-                if (found == label) island.push_back(channel.values(i, j));
-                if (found < 0) around.push_back(channel.values(i, j));
+                const int32_t pixelLabel = labels(i, j);
+                if (pixelLabel == label) island.push_back(channel.values(i, j));
+                if (pixelLabel < 0) ring.push_back(channel.values(i, j));
             });
-            standsOut[size_t(label)] = around.size() * 2 >= island.size() && around.size() >= size_t(2 * ringWidth + 1) &&
-                                       ranked(island, 9 * island.size() / 10) > 10 * ranked(around, 2 * around.size() / 3);
+            standsOut[size_t(label)] = ring.size() * 2 >= island.size() && ring.size() >= size_t(2 * ringWidth + 1) &&
+                                       valueAtRank(island, 9 * island.size() / 10) > 10 * valueAtRank(ring, 2 * ring.size() / 3);
         }
     });
     for (int32_t label = 1; label < islands; ++label)
         if (!standsOut[size_t(label)]) channel.remove(label);
-    for (size_t k = islandPixels; k < reached.size(); ++k) labels[reached[k]] = 0;
+    for (size_t k = islandPixels; k < reachedPixels.size(); ++k) labels[reachedPixels[k]] = 0;
     channel.compact();
 }
 
-std::vector<int32_t> islandsBelow(const ChannelIslands& channel, int32_t label, const ChannelIslands& other) {
-    std::vector<int32_t> met;
+std::vector<int32_t> overlappingIslands(const ChannelIslands& channel, int32_t label, const ChannelIslands& other) {
+    std::vector<int32_t> result;
     channel.visitIsland(label, [&](int32_t i, int32_t j) {
-        if (const int32_t found = other.labels(i, j); found && (met.empty() || met.back() != found)) met.push_back(found);
+        if (const int32_t found = other.labels(i, j); found && (result.empty() || result.back() != found)) result.push_back(found);
     });
-    std::sort(met.begin(), met.end());
-    met.erase(std::unique(met.begin(), met.end()), met.end());
-    return met;
+    std::sort(result.begin(), result.end());
+    result.erase(std::unique(result.begin(), result.end()), result.end());
+    return result;
 }
 
 // Removes islands that no other channel shows, except for strong ones. With `merge`, islands connected by one of another channel are
@@ -118,12 +118,12 @@ void confirmAcrossChannels(std::vector<ChannelIslands>& channels, bool merge) {
             bool confirmed = false;
             for (ChannelIslands& other : channels) {
                 if (&other == &channel) continue;
-                const std::vector<int32_t> met = islandsBelow(channel, label, other);
-                confirmed |= !met.empty();
-                for (size_t k = 1; merge && k < met.size(); ++k) {
-                    DataUtilities::bbox& whole = other.boxes[size_t(met[0])];
-                    other.visitIsland(met[k], [&](int32_t i, int32_t j) { whole.extend(i, j); });
-                    other.relabel(met[k], met[0]);
+                const std::vector<int32_t> matches = overlappingIslands(channel, label, other);
+                confirmed |= !matches.empty();
+                for (size_t k = 1; merge && k < matches.size(); ++k) {
+                    DataUtilities::bbox& mergedBox = other.boxes[size_t(matches[0])];
+                    other.visitIsland(matches[k], [&](int32_t i, int32_t j) { mergedBox.extend(i, j); });
+                    other.relabel(matches[k], matches[0]);
                 }
             }
             if (!confirmed) channel.remove(label), ++cleared;
@@ -203,38 +203,38 @@ Boxes ShipDetector::matchedBoxes(const std::vector<ChannelIslands>& channels) co
             for (size_t label = 1; label < boxes[c].size(); ++label)
                 if (!boxes[c][label].empty()) visit(Island{c, label}, boxes[c][label], partners[c][label]);
     };
-    eachIsland([&](Island island, auto&, auto& own) {
+    eachIsland([&](Island island, auto&, auto& matches) {
         for (size_t d = island.channel + 1; d < channels.size(); ++d)
-            for (const int32_t label : islandsBelow(channels[island.channel], int32_t(island.label), channels[d])) {
-                own.push_back({d, size_t(label)});
+            for (const int32_t label : overlappingIslands(channels[island.channel], int32_t(island.label), channels[d])) {
+                matches.push_back({d, size_t(label)});
                 partners[d][size_t(label)].push_back(island);
             }
     });
 
     Boxes ships(1);
-    eachIsland([&](Island, auto& box, auto& own) {
-        if (!own.empty()) return;
+    eachIsland([&](Island, auto& box, auto& matches) {
+        if (!matches.empty()) return;
         if (box.strong) ships.push_back(box);
         box.clear();
     });
-    eachIsland([&](Island island, auto&, auto& own) {
-        if (own.size() != 1 || own[0].channel < island.channel) return;
-        auto& others = partners[own[0].channel][own[0].label];
+    eachIsland([&](Island island, auto&, auto& matches) {
+        if (matches.size() != 1 || matches[0].channel < island.channel) return;
+        auto& others = partners[matches[0].channel][matches[0].label];
         if (others == std::vector{island}) others.clear();
     });
     if (channels.size() == 2)
-        eachIsland([&](Island, auto& box, auto& own) {  // islands that the other channel shows in parts
-            if (own.size() < 2) return;
+        eachIsland([&](Island, auto& box, auto& matches) {  // islands that the other channel shows in parts
+            if (matches.size() < 2) return;
             ships.push_back(box);
             box.clear();
-            for (const Island& part : own) boxes[part.channel][part.label].clear();
-            own.clear();
+            for (const Island& part : matches) boxes[part.channel][part.label].clear();
+            matches.clear();
         });
-    eachIsland([&](Island, auto& box, auto& own) {
-        if (own.empty()) return;
+    eachIsland([&](Island, auto& box, auto& matches) {
+        if (matches.empty()) return;
         const DataUtilities::bbox* choice = &box;
         int32_t extentI = box.iMax - box.iMin, extentJ = box.jMax - box.jMin;
-        for (const Island& partner : own) {
+        for (const Island& partner : matches) {
             const DataUtilities::bbox& other = boxes[partner.channel][partner.label];
             if (other.empty()) continue;
             const int32_t otherI = other.iMax - other.iMin, otherJ = other.jMax - other.jMin;

@@ -43,10 +43,10 @@ TwoDimIntArray inverted(const TwoDimIntArray& mask) {
     return result;
 }
 
-// Land regions of up to `largest` pixels become water (below 1: all land). On return, the mask contains the labels of its water bodies.
-void fillHoles(TwoDimIntArray& water, int32_t largest) {
+// Land regions of up to `maxSize` pixels become water (below 1: all land). On return, the mask contains the labels of its water bodies.
+void fillHoles(TwoDimIntArray& water, int32_t maxSize) {
     TwoDimIntArray holes = inverted(water);
-    filterIslandsBySize(holes, 0, largest);
+    filterIslandsBySize(holes, 0, maxSize);
     logLine("total number of small non-water pixels in water bodies::", int64_t(holes.size()) - holes.count(0));
     for (size_t k = 0; k < water.size(); ++k)
         if (holes[k]) water[k] = 1;
@@ -57,16 +57,16 @@ void fillHoles(TwoDimIntArray& water, int32_t largest) {
 // Solid regions have few empty diagonal neighbours. Pixels at the edge of the scene are ignored.
 void removePorousRegions(TwoDimIntArray& labels, double minSolidity) {
     const size_t count = labels.size() ? size_t(*std::max_element(labels.data.begin(), labels.data.end())) + 1 : 1;
-    std::vector<int64_t> neighbours(count), empty(count);
+    std::vector<int64_t> neighbours(count), emptyNeighbours(count);
     for (int32_t j = 1; j < labels.nj - 1; ++j)
         for (int32_t i = 1; i < labels.ni - 1; ++i)
             if (const size_t label = size_t(labels(i, j))) {
                 neighbours[label] += 4;
-                empty[label] += !labels(i - 1, j - 1) + !labels(i + 1, j - 1) + !labels(i - 1, j + 1) + !labels(i + 1, j + 1);
+                emptyNeighbours[label] += !labels(i - 1, j - 1) + !labels(i + 1, j - 1) + !labels(i - 1, j + 1) + !labels(i + 1, j + 1);
             }
     for (int32_t& label : labels.data) {
         const size_t k = size_t(label);
-        if (!(neighbours[k] > 0 && 1 - double(empty[k]) / double(neighbours[k]) > minSolidity)) label = 0;
+        if (!(neighbours[k] > 0 && 1 - double(emptyNeighbours[k]) / double(neighbours[k]) > minSolidity)) label = 0;
     }
 }
 
@@ -114,17 +114,17 @@ TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoub
     logLine("ShipDetectionUtil::ShorelineDetector::computeWaterMaskFromCCCXratio:: CC/CX: thresholdBinIdx=", valley,
             ", value = ", threshold);
     if (valley < 0) {
-        TwoDimIntArray calm(same.ni, same.nj, 0);
+        TwoDimIntArray calmWater(same.ni, same.nj, 0);
         double sameSum = 0, crossSum = 0;
         for (size_t k = 0; k < same.size(); ++k) {
-            calm[k] = cross[k] > 0 && cross[k] <= minIntensity;
+            calmWater[k] = cross[k] > 0 && cross[k] <= minIntensity;
             if (pixelIsValid(same, cross, k)) sameSum += same[k], crossSum += cross[k];
         }
         // Land backscatters a sixth to a half as much in the cross-polarised channel. The sea backscatters less there, and mere noise is
         // the same in both. If there is land, pixels in which noise removal left nothing are calm water.
         const bool isLand = crossSum * 2 < sameSum && sameSum < crossSum * 6;
-        if (isLand) fillHoles(calm, maxHoleSize);
-        return isLand && filterIslandsBySize(calm, minWaterBodySize, -1) ? calm : TwoDimIntArray(0, 0, 0);
+        if (isLand) fillHoles(calmWater, maxHoleSize);
+        return isLand && filterIslandsBySize(calmWater, minWaterBodySize, -1) ? calmWater : TwoDimIntArray(0, 0, 0);
     }
     TwoDimIntArray water(same.ni, same.nj, 0);
     for (size_t k = 0; k < same.size(); ++k) water[k] = ratios[k] > threshold;

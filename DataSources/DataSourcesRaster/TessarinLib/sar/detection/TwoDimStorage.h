@@ -17,8 +17,8 @@ template <class T> struct ZeroedMemory {
     }
     void deallocate(T* memory, size_t) { std::free(memory); }
     template <class Element> void construct(Element*) {}
-    template <class Element, class... Arguments> void construct(Element* place, Arguments&&... arguments) {
-        ::new (place) Element(std::forward<Arguments>(arguments)...);
+    template <class Element, class... Arguments> void construct(Element* target, Arguments&&... arguments) {
+        ::new (target) Element(std::forward<Arguments>(arguments)...);
     }
     bool operator==(const ZeroedMemory&) const = default;
 };

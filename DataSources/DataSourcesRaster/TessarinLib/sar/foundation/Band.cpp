@@ -45,9 +45,9 @@ Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst
     calibrationAndPolarization = calibrationName + SARSysCnst::DELIMITER_UNDERSCORE + description.polarization;
     bandName = description.bandRootName;
     if (!bandName.starts_with(SARSysCnst::BAND_NAME_PREFIX)) return;
-    const bool amplitude = isAmong(description.unit, {"amplitude"});
-    bandType = amplitude ? DetectedAmplitude : DetectedIntensity;
-    bandName += amplitude ? "_Amplitude" : "_Intensity";
+    const bool isAmplitude = isAmong(description.unit, {"amplitude"});
+    bandType = isAmplitude ? DetectedAmplitude : DetectedIntensity;
+    bandName += isAmplitude ? "_Amplitude" : "_Intensity";
     if (calibrated) bandName += SARSysCnst::DELIMITER_UNDERSCORE + calibrationName;
 }
 
@@ -124,12 +124,12 @@ bool Band::createStream(SARSysCnst::RadiometricCalibration calibration) const {
     if (stream) return true;
     if (!ImageInputStream::IsCalibration(calibration) || !sourceRaster) return false;
     return orNull([&] {
-        auto made = std::make_unique<ImageInputStream>(*this, calibration);
+        auto newStream = std::make_unique<ImageInputStream>(*this, calibration);
         uint64_t lines = 0, samples = 0;
-        if (!made->GetDimension(lines, samples) || lines != description.numberOfLines || samples != description.numberOfSamples)
+        if (!newStream->GetDimension(lines, samples) || lines != description.numberOfLines || samples != description.numberOfSamples)
             return false;
-        if (tiles.IsSet() && !made->SetTileDimension(tiles.tileWidth, tiles.tileHeight)) return false;
-        stream = std::move(made);
+        if (tiles.IsSet() && !newStream->SetTileDimension(tiles.tileWidth, tiles.tileHeight)) return false;
+        stream = std::move(newStream);
         return true;
     });
 }
@@ -147,8 +147,8 @@ IRaster* Band::GetBandRaster(SARSysCnst::RadiometricCalibration calibration) {
 }
 
 bool Band::GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
-                         std::vector<ImageTile*>& wanted) {
-    return createStream(calibration) && stream->GetTiles(calibration, positions, wanted);
+                         std::vector<ImageTile*>& imageTiles) {
+    return createStream(calibration) && stream->GetTiles(calibration, positions, imageTiles);
 }
 
 }

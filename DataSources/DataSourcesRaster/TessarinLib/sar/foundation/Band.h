@@ -45,9 +45,9 @@ public:
     virtual bool AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const;
     virtual bool CalibrateData(SARSysCnst::RadiometricCalibration calibration);
     virtual IRaster* GetBandRaster(SARSysCnst::RadiometricCalibration calibration);  // the caller releases it
-    // The tiles that contain the (sample, line) `positions`. The band owns them. `tiles` must be empty.
+    // The tiles that contain the (sample, line) `positions`. The band owns them. `imageTiles` must be empty.
     virtual bool GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
-                               std::vector<ImageTile*>& tiles);
+                               std::vector<ImageTile*>& imageTiles);
     virtual bool IsValidRequestedCalibrationType(SARSysCnst::RadiometricCalibration calibration) const;
 
     // Divides the image into tiles. Succeeds only once. Each size must be at least 2 and at most that of the image. `columns` and `rows`

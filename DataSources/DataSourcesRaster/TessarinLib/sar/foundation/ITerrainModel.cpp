@@ -18,7 +18,7 @@ void ITerrainModel::InitITerrainModel(const char* modelName, const char* method)
     if (!method) method = SARSysCnst::INTERPOLATION_METHOD_BILINEAR;
     if (SARUtilString::Compare(true, method, SARSysCnst::INTERPOLATION_METHOD_BILINEAR) != 0)
         throw std::invalid_argument("ERROR: Requested DEM interpolation method not supported.");
-    if (const std::string_view given = modelName; given != "DEFAULT" && given != "NORV")
+    if (const std::string_view requestedModel = modelName; requestedModel != "DEFAULT" && requestedModel != "NORV")
         throw std::invalid_argument("ERROR: Requested terrain model not supported.");
     interpolationMethod = method;
     name = "NORV";

@@ -12,15 +12,15 @@ inline namespace tessarin {
 namespace {
 
 // A raster with the columns and rows of the image: a default raster would have square cells.
-HRESULT showImage(IUnknown* dataset, ComPtr<IRaster>& raster) {
-    const auto image = query<IRasterDataset2>(dataset);
-    return image ? image->CreateFullRaster(&raster) : E_NOINTERFACE;
+HRESULT createFullRaster(IUnknown* dataset, ComPtr<IRaster>& raster) {
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    return dataset2 ? dataset2->CreateFullRaster(&raster) : E_NOINTERFACE;
 }
 
 ComPtr<IRaster> openRaster(const std::string& path, SARSysCnst::DataCoordinate coordinate) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IRaster> raster;
-    if (FAILED(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset)) || FAILED(showImage(dataset.get(), raster)))
+    if (FAILED(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset)) || FAILED(createFullRaster(dataset.get(), raster)))
         throw std::runtime_error("Failed to open raster dataset.");
     ImageInputStream::RemoveTransform(raster.get(), coordinate);
     return raster;
@@ -29,8 +29,8 @@ ComPtr<IRaster> openRaster(const std::string& path, SARSysCnst::DataCoordinate c
 bool hasTransform(IRaster* raster) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IGeodataXform> transform;
-    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
-    if (const auto image = query<IGeoDataset2>(dataset)) image->get_GeodataXform(&transform);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
+    if (const auto geoDataset = query<IGeoDataset2>(dataset)) geoDataset->get_GeodataXform(&transform);
     return transform && !query<IIdentityXform>(transform);
 }
 
@@ -61,13 +61,13 @@ bool isOnMap(IRaster* raster) {
     return (std::abs(left) > 0.5 || right - left != columns) && (hasTransform(raster) || lacksCorners(raster, columns));
 }
 
-HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {
+HRESULT functionRaster(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {
     ComPtr<IRasterFunction> function;
     ComPtr<IFunctionRasterDataset> dataset;
     RETURN_IF_FAILED(HxCreateInstance(functionClass, function));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
     RETURN_IF_FAILED(dataset->Init(function.get(), arguments));
-    return showImage(dataset.get(), raster);
+    return createFullRaster(dataset.get(), raster);
 }
 
 HRESULT calibratedRaster(IRaster* source, norvRadarCalibration calibration, ComPtr<IRaster>& raster) {
@@ -75,7 +75,7 @@ HRESULT calibratedRaster(IRaster* source, norvRadarCalibration calibration, ComP
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RadarCalibrationFunctionArguments, arguments));
     RETURN_IF_FAILED(arguments->put_CalibrationType(calibration));
     RETURN_IF_FAILED(arguments->put_Raster(source));
-    return rasterOf(CLSID_RadarCalibrationFunction, arguments.get(), raster);
+    return functionRaster(CLSID_RadarCalibrationFunction, arguments.get(), raster);
 }
 
 }
@@ -97,10 +97,10 @@ norvRadarCalibration ImageInputStream::GetNorvRadarCalibrationFlag(SARSysCnst::R
 
 void ImageInputStream::RemoveTransform(IRaster* raster, SARSysCnst::DataCoordinate coordinate) {
     ComPtr<IGeodataXform> transform;
-    const auto place = query<IRaster2>(raster);
-    const auto inner = query<IRasterPrivate>(raster);
-    if (place && inner && SUCCEEDED(place->get_GeodataXform(&transform)) && transform && !query<IIdentityXform>(transform))
-        inner->RemoveGeodataXform();
+    const auto raster2 = query<IRaster2>(raster);
+    const auto rasterImpl = query<IRasterPrivate>(raster);
+    if (raster2 && rasterImpl && SUCCEEDED(raster2->get_GeodataXform(&transform)) && transform && !query<IIdentityXform>(transform))
+        rasterImpl->RemoveGeodataXform();
     require(coordinate != SARSysCnst::CoordinateRadar || !isOnMap(raster), "The image is in map coordinates, not in radar geometry.");
 }
 
@@ -119,10 +119,10 @@ ImageInputStream::ImageInputStream(const Band& band, ComPtr<IRaster> raster, boo
     if (calibrated) given = calibration;
 
     ComPtr<IRasterDataset> dataset;
-    if (const auto raster = query<IRaster2>(source)) raster->get_RasterDataset(&dataset);
-    if (const auto place = query<IGeoDataset2>(dataset)) {
-        place->get_GeodataXform(&transform);
-        place->get_SpatialReference(&spatialReference);
+    if (const auto raster2 = query<IRaster2>(source)) raster2->get_RasterDataset(&dataset);
+    if (const auto geoDataset = query<IGeoDataset2>(dataset)) {
+        geoDataset->get_GeodataXform(&transform);
+        geoDataset->get_SpatialReference(&spatialReference);
     }
 
     const auto properties = query<IRasterProps>(source);
@@ -139,16 +139,16 @@ ImageInputStream::ImageInputStream(const Band& band, ComPtr<IRaster> raster, boo
     if (!calibrated && !CalibrateData(calibration)) throw std::runtime_error("Failed to calibrate the input data.");
 }
 
-bool ImageInputStream::takeNoData(IRasterProps* properties, int32_t index) {
+bool ImageInputStream::takeNoData(IRasterProps* properties, int32_t bandIndex) {
     double value = NAN;
-    Variant stored;
+    Variant variant;
     const char* key = SARSysCnst::NODATA_VALUE_INPUT_PIXEL;
-    const bool known =
-        SUCCEEDED(properties->get_NoDataValue(stored.Out())) && SARUtil::ExtractNoDataValueFromVariant(value, stored, size_t(index));
+    const bool hasNoData =
+        SUCCEEDED(properties->get_NoDataValue(variant.Out())) && SARUtil::ExtractNoDataValueFromVariant(value, variant, size_t(bandIndex));
     if (band.GetInputDataType() == SARSysCnst::DataTypeFloat32) {
-        noData.tableFloat.try_emplace(key, known ? float(value) : SARSysCnst::DEFAULT_FLOAT_NODATA);
+        noData.tableFloat.try_emplace(key, hasNoData ? float(value) : SARSysCnst::DEFAULT_FLOAT_NODATA);
     } else if (band.GetInputDataType() == SARSysCnst::DataTypeFloat64) {
-        noData.tableDouble.try_emplace(key, known ? value : SARSysCnst::DEFAULT_DOUBLE_NODATA);
+        noData.tableDouble.try_emplace(key, hasNoData ? value : SARSysCnst::DEFAULT_DOUBLE_NODATA);
     } else {
         return false;
     }
@@ -163,18 +163,18 @@ bool ImageInputStream::CalibrateData(SARSysCnst::RadiometricCalibration calibrat
     if (!IsCalibration(calibration)) return false;
     auto& raster = of(calibration).raster;
     if (raster) return true;
-    const auto made = guarded([&] {
+    const auto status = guarded([&] {
         ComPtr<IRaster> result;
         if (given == SARSysCnst::CalibrationNone) {
             RETURN_IF_FAILED(calibratedRaster(source.get(), GetNorvRadarCalibrationFlag(calibration), result));
         } else {
             if (calibration != given && calibration != SARSysCnst::CalibrationDN) return E_INVALIDARG;
-            RETURN_IF_FAILED(rasterOf(CLSID_IdentityFunction, source.get(), result));
+            RETURN_IF_FAILED(functionRaster(CLSID_IdentityFunction, source.get(), result));
         }
         raster = result;
         return S_OK;
     });
-    return SUCCEEDED(made) && raster;
+    return SUCCEEDED(status) && raster;
 }
 
 IRaster* ImageInputStream::GetCalibratedRaster(SARSysCnst::RadiometricCalibration calibration) {
@@ -199,21 +199,21 @@ std::unique_ptr<ImageTile> ImageInputStream::readTile(IRaster* raster, uint64_t 
 bool ImageInputStream::GetTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
                                 std::vector<ImageTile*>& tiles) {
     if (!tiles.empty() || positions.empty() || !grid.IsSet() || !CalibrateData(calibration)) return false;
-    auto& kept = of(calibration);
-    const auto read = guarded([&] {
-        kept.tiles.resize(grid.Columns() * grid.Rows());
+    auto& cache = of(calibration);
+    const auto status = guarded([&] {
+        cache.tiles.resize(grid.Columns() * grid.Rows());
         for (const auto& [x, y] : positions) {
             const uint64_t column = x / grid.tileWidth, row = y / grid.tileHeight;
             if (column >= grid.Columns() || row >= grid.Rows()) return E_INVALIDARG;
-            auto& tile = kept.tiles[row * grid.Columns() + column];
-            if (!tile) tile = readTile(kept.raster.get(), column, row);
+            auto& tile = cache.tiles[row * grid.Columns() + column];
+            if (!tile) tile = readTile(cache.raster.get(), column, row);
             if (!tile) return E_FAIL;
             tiles.push_back(tile.get());
         }
         return S_OK;
     });
-    if (FAILED(read)) tiles.clear();
-    return SUCCEEDED(read);
+    if (FAILED(status)) tiles.clear();
+    return SUCCEEDED(status);
 }
 
 }

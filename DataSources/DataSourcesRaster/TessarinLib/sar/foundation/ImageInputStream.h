@@ -56,7 +56,7 @@ private:
     };
 
     Calibration& of(SARSysCnst::RadiometricCalibration calibration) { return calibrations[GetNorvRadarCalibrationFlag(calibration)]; }
-    bool takeNoData(IRasterProps* properties, int32_t band);
+    bool takeNoData(IRasterProps* properties, int32_t bandIndex);
     std::unique_ptr<ImageTile> readTile(IRaster* raster, uint64_t column, uint64_t row) const;
 
     const Band& band;

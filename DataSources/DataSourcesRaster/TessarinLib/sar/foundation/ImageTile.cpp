@@ -90,12 +90,12 @@ IPixelBlock* ImageTile::GetPixelBlock() {
 bool ImageTile::CreateTargetPixelBlock() {
     if (pixelBlock) return true;
     ComPtr<IPixelBlock> block;
-    const auto created = guarded([&] {
+    const auto status = guarded([&] {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
-        const auto buffers = query<IPixelBlockInit>(block);
-        return buffers ? buffers->Initialize(1, int32_t(width), int32_t(height), GetNorvPixelTypeCode(dataType)) : E_NOINTERFACE;
+        const auto blockInit = query<IPixelBlockInit>(block);
+        return blockInit ? blockInit->Initialize(1, int32_t(width), int32_t(height), GetNorvPixelTypeCode(dataType)) : E_NOINTERFACE;
     });
-    if (FAILED(created)) return false;
+    if (FAILED(status)) return false;
     pixelBlock = block;
     return true;
 }

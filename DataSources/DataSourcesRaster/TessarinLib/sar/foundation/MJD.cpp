@@ -72,19 +72,19 @@ double julianDateOf(const DateTime& time) {
 bool SARSysCnst::MJD::DecomposeISO8601DateTimeFormat(const char* text, double& seconds, int& day, int& hour, int& minute, int& month,
                                                      int& year) {
     DateTime time;
-    const bool read = readDateTime(text, time);
+    const bool valid = readDateTime(text, time);
     seconds = time.seconds, day = time.day, hour = time.hour, minute = time.minute, month = time.month, year = time.year;
-    return read;
+    return valid;
 }
 
 bool SARSysCnst::MJD::DecomposeISO8601DateTimeFormat(const char* text, int& day, int& hour, int& minute, int& month, int& second, int& year,
                                                      int64_t& nanoseconds, double* seconds) {
     DateTime time;
-    const bool read = readDateTime(text, time);
+    const bool valid = readDateTime(text, time);
     day = time.day, hour = time.hour, minute = time.minute, month = time.month, second = time.second, year = time.year;
     nanoseconds = time.nanoseconds;
     if (seconds) *seconds = time.seconds;
-    return read;
+    return valid;
 }
 
 bool SARSysCnst::MJD::DecomposeYMDString(const char* source, std::string& dayText, std::string& monthText, std::string& yearText,
@@ -141,9 +141,9 @@ bool SARSysCnst::MJD::GregorianUTCToJulianDayNumber(const char* text, int64_t& d
 
 bool SARSysCnst::MJD::GregorianUTCToJulianDate(const char* text, double& date) {
     DateTime time;
-    const bool read = readDateTime(text, time);
-    date = read ? julianDateOf(time) : NAN;
-    return read;
+    const bool valid = readDateTime(text, time);
+    date = valid ? julianDateOf(time) : NAN;
+    return valid;
 }
 
 // Julian days begin at noon.
@@ -243,8 +243,8 @@ std::string SARUtil::ModifiedJulianDateToGregorianYMD(int64_t date, int* day, in
     constexpr int64_t endOf9999 = 2'973'483;
     set(day, -1), set(month, -1), set(year, -1);
     if (date < 0 || date > endOf9999) return {};
-    const std::chrono::year_month_day found = std::chrono::sys_days(std::chrono::days(date + dayNumberOfMJD - dayNumberOf1970));
-    const int dayOfMonth = int(unsigned(found.day())), monthOfYear = int(unsigned(found.month())), fullYear = int(found.year());
+    const std::chrono::year_month_day ymd = std::chrono::sys_days(std::chrono::days(date + dayNumberOfMJD - dayNumberOf1970));
+    const int dayOfMonth = int(unsigned(ymd.day())), monthOfYear = int(unsigned(ymd.month())), fullYear = int(ymd.year());
     set(day, dayOfMonth), set(month, monthOfYear), set(year, fullYear);
     char text[40];
     snprintf(text, sizeof text, "%04d-%02d-%02d", fullYear, monthOfYear, dayOfMonth);

@@ -7,8 +7,8 @@ inline namespace tessarin {
 
 namespace {
 
-template <class T> bool crop(T value, T upper, T lower, T& out, T failed) {
-    out = upper >= lower ? value < lower ? lower : value > upper ? upper : value : failed;
+template <class T> bool crop(T value, T upper, T lower, T& out, T failureValue) {
+    out = upper >= lower ? value < lower ? lower : value > upper ? upper : value : failureValue;
     return upper >= lower;
 }
 
@@ -131,15 +131,15 @@ std::vector<double> MathUtils::fitPolynomial(double x0, const std::vector<double
                                              int startPower) {
     const auto count = int(std::min(xs.size(), ys.size())), unknowns = std::min(count, order);
     if (unknowns < 1) return {};
-    cv::Mat design(count, unknowns, CV_64F), right(count, 1, CV_64F);
+    cv::Mat designMatrix(count, unknowns, CV_64F), rightSide(count, 1, CV_64F);
     for (int i = 0; i < count; ++i) {
         const auto x = xs[i] - x0;
         auto power = startPower == 0 ? 1 : std::pow(x, startPower);
-        for (int j = 0; j < unknowns; ++j, power *= x) design.at<double>(i, j) = power;
-        right.at<double>(i) = ys[i] - y0;
+        for (int j = 0; j < unknowns; ++j, power *= x) designMatrix.at<double>(i, j) = power;
+        rightSide.at<double>(i) = ys[i] - y0;
     }
-    std::vector<double> fitted(order);
-    return solve(design, right, cv::DECOMP_QR, fitted.data(), unknowns) ? fitted : std::vector<double>();
+    std::vector<double> coefficients(order);
+    return solve(designMatrix, rightSide, cv::DECOMP_QR, coefficients.data(), unknowns) ? coefficients : std::vector<double>();
 }
 
 void MathUtils::invertPolyFit(double x0, const std::vector<double>& coefficients, double& y0, std::vector<double>& inverse, double range,
@@ -171,10 +171,10 @@ void MathUtils::invertTaylorSeries(double x0, const std::vector<double>& coeffic
     for (int k = 1; k <= n - 2; ++k) ratios[k - 1] = coefficients[k + 1] * factorials[k + 1] / ((k + 1) * slope);
     inverse = {x0, 1 / slope};
     for (int m = 2; m < n; ++m) {
-        double sum = 0, rising = 1;
+        double sum = 0, risingFactorial = 1;
         for (int k = 1; k < m; ++k) {
-            rising *= -(m + k - 1);
-            sum += rising * BellPolynomial(m - 1, k, ratios, factorials);
+            risingFactorial *= -(m + k - 1);
+            sum += risingFactorial * BellPolynomial(m - 1, k, ratios, factorials);
         }
         inverse.push_back(sum / std::pow(slope, m) / factorials[m]);
     }
@@ -197,13 +197,13 @@ double MathUtils::BellPolynomial(int n, int k, const std::vector<double>& x, con
 bool MathUtils::FitDimension(int width, int height, int n, int& columns, int& rows) {
     columns = rows = 0;
     if (n < 1 || width <= 0 || height <= 0) return false;
-    const auto perColumn = std::sqrt(double(n) * height / width);
-    const auto a = std::floor(n / perColumn), b = std::floor(perColumn);
-    auto smallest = std::numeric_limits<double>::infinity();
-    for (const auto candidateRows : {std::max(b, 1.0), b + 1})
-        for (const auto candidateColumns : {std::max(a, 1.0), a + 1})
-            if (const auto error = std::abs(candidateRows * width - candidateColumns * height); error < smallest) {
-                smallest = error;
+    const auto exactRows = std::sqrt(double(n) * height / width);
+    const auto floorColumns = std::floor(n / exactRows), floorRows = std::floor(exactRows);
+    auto minError = std::numeric_limits<double>::infinity();
+    for (const auto candidateRows : {std::max(floorRows, 1.0), floorRows + 1})
+        for (const auto candidateColumns : {std::max(floorColumns, 1.0), floorColumns + 1})
+            if (const auto error = std::abs(candidateRows * width - candidateColumns * height); error < minError) {
+                minError = error;
                 columns = saturated<int>(candidateColumns);
                 rows = saturated<int>(candidateRows);
             }
@@ -223,18 +223,18 @@ bool MathUtils::ApproximateFX(const std::vector<const FX*>& basis, const double*
     coefficients.clear();
     const auto n = int(basis.size());
     if (n < 2 || !samples || count == 0 || std::count(basis.begin(), basis.end(), nullptr)) return false;
-    cv::Mat normal = cv::Mat::zeros(n, n, CV_64F), right = cv::Mat::zeros(n, 1, CV_64F);
+    cv::Mat normalMatrix = cv::Mat::zeros(n, n, CV_64F), rightSide = cv::Mat::zeros(n, 1, CV_64F);
     std::vector<double> values(n);
     for (size_t sample = 0; sample < count; ++sample) {
         const auto x = samples[sample][columns.first], y = samples[sample][columns.second];
         for (int i = 0; i < n; ++i) values[i] = basis[i]->Evaluate(x);
         for (int i = 0; i < n; ++i) {
-            for (int j = 0; j < n; ++j) normal.at<double>(i, j) += values[i] * values[j];
-            right.at<double>(i) += values[i] * y;
+            for (int j = 0; j < n; ++j) normalMatrix.at<double>(i, j) += values[i] * values[j];
+            rightSide.at<double>(i) += values[i] * y;
         }
     }
     std::vector<double> solution(n);
-    if (!solve(normal, right, cv::DECOMP_CHOLESKY, solution.data(), n)) return false;
+    if (!solve(normalMatrix, rightSide, cv::DECOMP_CHOLESKY, solution.data(), n)) return false;
     coefficients = std::move(solution);
     return true;
 }

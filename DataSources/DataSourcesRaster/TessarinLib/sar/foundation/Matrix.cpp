@@ -26,9 +26,9 @@ bool hasFullRank(cv::Mat a) {
         column /= norm;
         a.at<double>(k, k) += 1;
         for (int j = k + 1; j < a.cols; ++j) {
-            auto later = a.col(j).rowRange(k, a.rows);
-            const auto scale = -column.dot(later) / a.at<double>(k, k);
-            later += scale * column;
+            auto laterColumn = a.col(j).rowRange(k, a.rows);
+            const auto scale = -column.dot(laterColumn) / a.at<double>(k, k);
+            laterColumn += scale * column;
         }
     }
     return true;
@@ -123,9 +123,9 @@ MathUtils::Matrix* MathUtils::Matrix::GetSubMatrix(const int64_t* rowIndices, si
     if (!rowIndices || indexCount == 0 || lastColumn < firstColumn || lastColumn >= columns) return nullptr;
     if (std::any_of(rowIndices, rowIndices + indexCount, [&](int64_t row) { return row < 0 || size_t(row) >= rows; })) return nullptr;
     try {
-        auto part = std::make_unique<Matrix>(lastColumn - firstColumn + 1, indexCount, nullptr);
-        for (size_t i = 0; i < indexCount; ++i) std::copy_n(elements[rowIndices[i]] + firstColumn, part->columns, part->elements[i]);
-        return part.release();
+        auto result = std::make_unique<Matrix>(lastColumn - firstColumn + 1, indexCount, nullptr);
+        for (size_t i = 0; i < indexCount; ++i) std::copy_n(elements[rowIndices[i]] + firstColumn, result->columns, result->elements[i]);
+        return result.release();
     } catch (const std::exception&) {
         return nullptr;
     }
@@ -133,10 +133,10 @@ MathUtils::Matrix* MathUtils::Matrix::GetSubMatrix(const int64_t* rowIndices, si
 
 MathUtils::Matrix* MathUtils::Matrix::Transpose() const {
     try {
-        auto transposed = std::make_unique<Matrix>(rows, columns, nullptr);
+        auto result = std::make_unique<Matrix>(rows, columns, nullptr);
         for (size_t row = 0; row < rows; ++row)
-            for (size_t column = 0; column < columns; ++column) transposed->elements[column][row] = elements[row][column];
-        return transposed.release();
+            for (size_t column = 0; column < columns; ++column) result->elements[column][row] = elements[row][column];
+        return result.release();
     } catch (const std::exception&) {
         return nullptr;
     }

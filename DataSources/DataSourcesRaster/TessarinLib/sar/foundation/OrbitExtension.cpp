@@ -8,12 +8,12 @@ inline namespace tessarin {
 namespace {
 
 // Extrapolates the velocity linearly, and moves the position by the mean velocity.
-OrbitState extrapolate(const OrbitState& near, const OrbitState& far, double time) {
+OrbitState extrapolate(const OrbitState& nearState, const OrbitState& farState, double time) {
     OrbitState state{time};
-    const auto days = time - near[0], span = far[0] - near[0];
+    const auto days = time - nearState[0], span = farState[0] - nearState[0];
     for (int i = 1; i <= 3; ++i) {
-        state[i + 3] = span == 0 ? near[i + 3] : near[i + 3] + (far[i + 3] - near[i + 3]) * days / span;
-        state[i] = near[i] + (near[i + 3] + state[i + 3]) / 2 * days * 86400;
+        state[i + 3] = span == 0 ? nearState[i + 3] : nearState[i + 3] + (farState[i + 3] - nearState[i + 3]) * days / span;
+        state[i] = nearState[i] + (nearState[i + 3] + state[i + 3]) / 2 * days * 86400;
     }
     return state;
 }
@@ -26,15 +26,15 @@ std::vector<OrbitState> extendOrbit(std::vector<OrbitState> states, double start
     if (states.front()[0] > states.back()[0]) std::reverse(states.begin(), states.end());
 
     const auto interval = states.size() > 1 ? (states.back()[0] - states.front()[0]) / double(states.size() - 1) : 1 / 86400.0;
-    const auto first = start - margin * interval, last = end + margin * interval, tolerance = interval / 100;
+    const auto firstTime = start - margin * interval, lastTime = end + margin * interval, tolerance = interval / 100;
     std::deque<OrbitState> orbit(states.begin(), states.end());
-    while (orbit.size() > 2 && orbit.back()[0] > last + tolerance) orbit.pop_back();
-    while (orbit.size() > 2 && orbit.front()[0] < first - tolerance) orbit.pop_front();
+    while (orbit.size() > 2 && orbit.back()[0] > lastTime + tolerance) orbit.pop_back();
+    while (orbit.size() > 2 && orbit.front()[0] < firstTime - tolerance) orbit.pop_front();
     for (int i = 0; i < margin; ++i) {
-        if (const auto near = orbit.front(); near[0] > first + tolerance)
-            orbit.push_front(extrapolate(near, orbit.size() > 1 ? orbit[1] : near, near[0] - interval));
-        if (const auto near = orbit.back(); near[0] < last - tolerance)
-            orbit.push_back(extrapolate(near, orbit.size() > 1 ? orbit[orbit.size() - 2] : near, near[0] + interval));
+        if (const auto firstState = orbit.front(); firstState[0] > firstTime + tolerance)
+            orbit.push_front(extrapolate(firstState, orbit.size() > 1 ? orbit[1] : firstState, firstState[0] - interval));
+        if (const auto lastState = orbit.back(); lastState[0] < lastTime - tolerance)
+            orbit.push_back(extrapolate(lastState, orbit.size() > 1 ? orbit[orbit.size() - 2] : lastState, lastState[0] + interval));
     }
     return {orbit.begin(), orbit.end()};
 }

@@ -105,13 +105,13 @@ OrbitStateVectors::Window OrbitStateVectors::windowAt(double time) const {
         distances[i] = time - times[i];
     }
     for (size_t i = 0; i < window.count; ++i) {
-        double above = 1, below = 1;
+        double numerator = 1, denominator = 1;
         for (size_t j = 0; j < window.count; ++j)
             if (j != i) {
-                above *= distances[j];
-                below *= times[i] - times[j];
+                numerator *= distances[j];
+                denominator *= times[i] - times[j];
             }
-        window.weights[i] = above / below;
+        window.weights[i] = numerator / denominator;
     }
     return window;
 }
@@ -136,17 +136,17 @@ bool OrbitStateVectors::RetrievePositionVelocity(double time, PosVector& positio
     velocity = {};
     if (!(time >= 0)) return false;
     const auto window = windowAt(time);
-    PosVector place(0, 0, 0);
-    VelVector speed{0, 0, 0};
+    PosVector positionSum(0, 0, 0);
+    VelVector velocitySum{0, 0, 0};
     for (size_t i = 0; i < window.count; ++i) {
         const auto weight = window.weights[i];
-        const auto& part = window.vectors[i]->GetVelocity();
-        place = place + window.vectors[i]->GetPosition() * weight;
-        speed = {speed.vx + part.vx * weight, speed.vy + part.vy * weight, speed.vz + part.vz * weight};
+        const auto& v = window.vectors[i]->GetVelocity();
+        positionSum = positionSum + window.vectors[i]->GetPosition() * weight;
+        velocitySum = {velocitySum.vx + v.vx * weight, velocitySum.vy + v.vy * weight, velocitySum.vz + v.vz * weight};
     }
-    if (!place.IsValid() || !speed.IsValid()) return false;
-    position = place;
-    velocity = speed;
+    if (!positionSum.IsValid() || !velocitySum.IsValid()) return false;
+    position = positionSum;
+    velocity = velocitySum;
     return true;
 }
 
@@ -167,7 +167,7 @@ bool OrbitStateVectors::EnhanceOrbitStateVectors(double start, double end, int m
 
 bool OrbitStateVectors::EnhanceOrbitStateVectorsInPlace(std::vector<OrbitStateVector*>& list, double start, double end, int margin) {
     if (list.empty() || std::count(list.begin(), list.end(), nullptr)) return false;
-    std::vector<OrbitStateVector*> extended;
+    std::vector<OrbitStateVector*> newList;
     try {
         std::vector<OrbitState> states;
         for (const auto vector : list) {
@@ -176,14 +176,14 @@ bool OrbitStateVectors::EnhanceOrbitStateVectorsInPlace(std::vector<OrbitStateVe
             states.push_back({vector->GetTimeMJD(), p.x, p.y, p.z, v.vx, v.vy, v.vz});
         }
         states = extendOrbit(std::move(states), start, end, margin);
-        extended.reserve(states.size());
-        for (const auto& s : states) extended.push_back(OrbitStateVector::NewOrbitStateVector(s[0], s[1], s[2], s[3], s[4], s[5], s[6]));
+        newList.reserve(states.size());
+        for (const auto& s : states) newList.push_back(OrbitStateVector::NewOrbitStateVector(s[0], s[1], s[2], s[3], s[4], s[5], s[6]));
     } catch (const std::exception&) {
-        extended.clear();
+        newList.clear();
     }
-    const auto complete = !extended.empty() && !std::count(extended.begin(), extended.end(), nullptr);
-    if (complete) list.swap(extended);
-    OrbitStateVector::DeleteOrbitStateVectorList(extended);
+    const auto complete = !newList.empty() && !std::count(newList.begin(), newList.end(), nullptr);
+    if (complete) list.swap(newList);
+    OrbitStateVector::DeleteOrbitStateVectorList(newList);
     return complete;
 }
 

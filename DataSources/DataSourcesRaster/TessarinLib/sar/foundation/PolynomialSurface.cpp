@@ -22,17 +22,17 @@ const FXYSum::StandardTerms& FXYSum::StandardTerms::get() {
             list.insert(list.end(), more);
             return list;
         };
-        auto standard = new StandardTerms;
-        standard->linear = {one, x, y};
-        standard->bilinear = {one, x, y, xy};
-        standard->quadric = {one, x, y, new FXY_X2, xy, new FXY_Y2};
-        standard->biquadric = extended(standard->quadric, {x2y, xy2, x2y2});
-        standard->cubic = extended(standard->quadric, {new FXY_X3, x2y, xy2, new FXY_Y3});
-        standard->bicubic = extended(standard->cubic, {x3y, x2y2, xy3, x3y2, x2y3, x3y3});
-        standard->fullQuartic = extended(standard->cubic, {new FXY_X4, x3y, x2y2, xy3, new FXY_Y4});
-        standard->upToX4Y4 = extended(standard->fullQuartic, {new FXY_X4Y, x3y2, x2y3, new FXY_XY4, new FXY_X4Y2, x3y3, new FXY_X2Y4,
-                                                              new FXY_X4Y3, new FXY_X3Y4, new FXY_X4Y4});
-        return standard;
+        auto result = new StandardTerms;
+        result->linear = {one, x, y};
+        result->bilinear = {one, x, y, xy};
+        result->quadric = {one, x, y, new FXY_X2, xy, new FXY_Y2};
+        result->biquadric = extended(result->quadric, {x2y, xy2, x2y2});
+        result->cubic = extended(result->quadric, {new FXY_X3, x2y, xy2, new FXY_Y3});
+        result->bicubic = extended(result->cubic, {x3y, x2y2, xy3, x3y2, x2y3, x3y3});
+        result->fullQuartic = extended(result->cubic, {new FXY_X4, x3y, x2y2, xy3, new FXY_Y4});
+        result->upToX4Y4 = extended(result->fullQuartic, {new FXY_X4Y, x3y2, x2y3, new FXY_XY4, new FXY_X4Y2, x3y3, new FXY_X2Y4,
+                                                          new FXY_X4Y3, new FXY_X3Y4, new FXY_X4Y4});
+        return result;
     }();
     return lists;
 }

@@ -69,16 +69,16 @@ HRESULT RadarUtil::SetRadarNoDataValue(IRasterInfo* info) {
 HRESULT RadarUtil::EncodeStreamAsBase64(IStream* stream, String& text, size_t capacity) {
     if (!stream) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        std::string encoded;
-        encoded.reserve(capacity);
+        std::string base64;
+        base64.reserve(capacity);
         uint8_t buffer[3 * 1024];  // a multiple of 3: only the end is padded
-        for (uint32_t filled = sizeof buffer; filled == sizeof buffer;) {
-            filled = 0;
-            for (uint32_t read = 1; read > 0 && filled < sizeof buffer; filled += read)
-                RETURN_IF_FAILED(HxStreamRead(stream, buffer + filled, uint32_t(sizeof buffer) - filled, &read));
-            encoded += toBase64(buffer, filled);
+        for (uint32_t byteCount = sizeof buffer; byteCount == sizeof buffer;) {
+            byteCount = 0;
+            for (uint32_t bytesRead = 1; bytesRead > 0 && byteCount < sizeof buffer; byteCount += bytesRead)
+                RETURN_IF_FAILED(HxStreamRead(stream, buffer + byteCount, uint32_t(sizeof buffer) - byteCount, &bytesRead));
+            base64 += toBase64(buffer, byteCount);
         }
-        text += String(encoded.c_str());
+        text += String(base64.c_str());
         return S_OK;
     });
 }

@@ -33,7 +33,7 @@ SARUtil::ResamplingRaster::ResamplingRaster(IRaster* source) : raster(query<IRas
     if (!raster || !properties || FAILED(properties->get_Width(&width)) || FAILED(properties->get_Height(&height))
         || FAILED(properties->get_NoDataValue(&value)))
         throw std::runtime_error("Internal system errors encountered.");
-    if (Variant own; SUCCEEDED(GetNoDataElement(value, 0, own)) && own.IsNumeric()) noData = double(own);
+    if (Variant bandNoData; SUCCEEDED(GetNoDataElement(value, 0, bandNoData)) && bandNoData.IsNumeric()) noData = double(bandNoData);
     if (width < 2 || height < 2) throw std::invalid_argument(invalidArguments);
     rows = size_t(height);
     columns = size_t(width);

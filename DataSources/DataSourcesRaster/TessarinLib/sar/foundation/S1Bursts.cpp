@@ -43,8 +43,8 @@ HRESULT VariantToTime(const Variant& value, double* seconds) {
         } else if (value.vt == VT_BSTR && value.bstrVal) {
             const auto text = value.Text().ToUtf8();
             const auto end = text.data() + text.size();
-            const auto read = std::from_chars(text.data(), end, days);
-            const auto isNumber = read.ec == std::errc() && read.ptr == end;
+            const auto parseResult = std::from_chars(text.data(), end, days);
+            const auto isNumber = parseResult.ec == std::errc() && parseResult.ptr == end;
             if (!text.empty() && !isNumber && !SARSysCnst::MJD::GregorianUTCToModifiedJulianDate(text.c_str(), days)) return E_FAIL;
         } else {
             return E_FAIL;
@@ -106,19 +106,19 @@ HRESULT S1Bursts::read(IUnknown* dataset) {
 
 HRESULT S1Bursts::Lines(double time, int32_t& burst, std::vector<double>& lines) const {
     if (!has(0)) return E_FAIL;
-    int32_t found = 0;
-    if (FAILED(FindBurst(0, time, found))) return S_FALSE;
-    for (auto i = found; i <= found + 1; ++i)
+    int32_t firstBurst = 0;
+    if (FAILED(FindBurst(0, time, firstBurst))) return S_FALSE;
+    for (auto i = firstBurst; i <= firstBurst + 1; ++i)
         if (double line; has(i) && Line(time, i, line) == S_OK) lines.push_back(line);
-    burst = found;
+    burst = firstBurst;
     return S_OK;
 }
 
 HRESULT S1Bursts::Line(double time, int32_t burst, double& line) const {
     if (!has(burst)) return E_FAIL;
-    const auto inBurst = lineInBurst(time, burst);
-    line = inBurst + double(burst) * linesPerBurst;
-    return inBurst >= 0 && inBurst < linesPerBurst ? S_OK : S_FALSE;
+    const auto burstLine = lineInBurst(time, burst);
+    line = burstLine + double(burst) * linesPerBurst;
+    return burstLine >= 0 && burstLine < linesPerBurst ? S_OK : S_FALSE;
 }
 
 int32_t S1Bursts::Line(double time, double referenceTime) const {
@@ -131,9 +131,9 @@ int32_t S1Bursts::ComputeOverlappingLines(int32_t burst) const {
     return Line(starts[first]) + linesPerBurst - Line(starts[first + 1]);
 }
 
-HRESULT S1Bursts::FindBurst(int32_t first, double time, int32_t& burst) const {
-    if (first < 0 || !has(0)) return E_FAIL;
-    for (burst = first; has(burst); ++burst)
+HRESULT S1Bursts::FindBurst(int32_t firstBurst, double time, int32_t& burst) const {
+    if (firstBurst < 0 || !has(0)) return E_FAIL;
+    for (burst = firstBurst; has(burst); ++burst)
         if (const auto line = lineInBurst(time, burst); line >= 0 && line < linesPerBurst) return S_OK;
     burst = burstCount;
     return E_FAIL;
@@ -152,15 +152,15 @@ HRESULT S1Bursts::Transform(IPointCollection* points) const {
     return guarded([&]() -> HRESULT {
         int32_t count = 0;
         RETURN_IF_FAILED(points->get_PointCount(&count));
-        std::vector<WKSPoint> places(count);
-        RETURN_IF_FAILED(points->QueryPoints(0, count, places.data()));
-        for (auto& place : places) {
-            const auto line = saturated<int32_t>(-place.y);
+        std::vector<WKSPoint> coordinates(count);
+        RETURN_IF_FAILED(points->QueryPoints(0, count, coordinates.data()));
+        for (auto& point : coordinates) {
+            const auto line = saturated<int32_t>(-point.y);
             const auto burst = std::clamp(line / linesPerBurst, 0, int32_t(starts.size()) - 1);
-            const auto inBurst = line - double(burst) * linesPerBurst;
-            place.y = -((starts[burst] + inBurst * interval - firstLineTime) / interval);
+            const auto burstLine = line - double(burst) * linesPerBurst;
+            point.y = -((starts[burst] + burstLine * interval - firstLineTime) / interval);
         }
-        return points->SetPoints(count, places.data());
+        return points->SetPoints(count, coordinates.data());
     });
 }
 

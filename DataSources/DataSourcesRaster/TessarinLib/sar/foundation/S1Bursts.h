@@ -28,7 +28,7 @@ public:
     int32_t Line(double time) const { return Line(time, firstLineTime); }
 
     int32_t ComputeOverlappingLines(int32_t burst) const;  // with the next burst; for the last one, with the previous burst
-    HRESULT FindBurst(int32_t first, double time, int32_t& burst) const;
+    HRESULT FindBurst(int32_t firstBurst, double time, int32_t& burst) const;
     HRESULT BurstTime(int32_t burst, double& time) const;  // when the next burst takes over: the centre of the overlap; last burst: its end
     HRESULT Transform(IPointCollection* points) const;  // from (x, -line of the file) to (x, -line of the grid)
 

@@ -26,7 +26,7 @@ bool isOnGlobe(double height, double latitude, double longitude) {
     return !std::isnan(height) && std::abs(latitude) <= 90 && std::abs(longitude) <= 180;
 }
 
-PosVector place(double e2, double radius, double sine, double cosine, double height, double longitude) {
+PosVector toCartesian(double e2, double radius, double sine, double cosine, double height, double longitude) {
     return {(radius + height) * cosine * std::cos(longitude), (radius + height) * cosine * std::sin(longitude),
             (radius + height - radius * e2) * sine};
 }
@@ -39,7 +39,7 @@ bool SARUtil::FromGeo2xyzWGS84(double height, double latitude, double longitude,
     const auto ellipsoid = find(model);
     if (!ellipsoid || !isOnGlobe(height, latitude, longitude)) return false;
     const auto angle = latitude * degree, radius = PrimeVerticalRadius(ellipsoid->e2, angle, ellipsoid->a);
-    *out = new (std::nothrow) PosVector(place(ellipsoid->e2, radius, std::sin(angle), std::cos(angle), height, longitude * degree));
+    *out = new (std::nothrow) PosVector(toCartesian(ellipsoid->e2, radius, std::sin(angle), std::cos(angle), height, longitude * degree));
     return *out != nullptr;
 }
 
@@ -75,7 +75,7 @@ bool SARUtil::GeodeticRadiansToXYZ(double e2, double height, double longitude, d
     const auto radius = PrimeVerticalRadius(e2, latitude, a);
     const auto valid =
         std::abs(longitude) < std::numbers::pi && std::abs(latitude) < std::numbers::pi && !std::isnan(radius) && !std::isnan(height);
-    const auto point = valid ? place(e2, radius, std::sin(latitude), std::cos(latitude), height, longitude) : PosVector();
+    const auto point = valid ? toCartesian(e2, radius, std::sin(latitude), std::cos(latitude), height, longitude) : PosVector();
     x = point.x;
     y = point.y;
     z = point.z;
@@ -97,7 +97,7 @@ void SARUtil::LatitudeTerms::Init(double latitude) {
 
 bool SARUtil::LatitudeTerms::ToXYZ(double height, double longitude, PosVector* out) const {
     if (!out) return false;
-    *out = std::abs(longitude) <= 180 ? place(wgs84.e2, primeVerticalRadius, sine, cosine, height, longitude * degree) : PosVector();
+    *out = std::abs(longitude) <= 180 ? toCartesian(wgs84.e2, primeVerticalRadius, sine, cosine, height, longitude * degree) : PosVector();
     return out->IsValid();
 }
 

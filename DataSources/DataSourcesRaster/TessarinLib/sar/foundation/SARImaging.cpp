@@ -9,21 +9,21 @@ inline namespace tessarin {
 
 bool SARUtil::GetRadarImagingGeometryInfo(const RSD& rsd, double height, double latitude, double longitude, PositionData& out) {
     out = {};
-    PositionData found;
+    PositionData position;
     const auto* orbit = rsd.GetOrbitStateVectors();
-    if (!orbit || !GeoToXYZWGS84(height, latitude, longitude, &found.target)) return false;
-    const double time = SARGeocoding::GetZeroDopplerTime(*orbit, found.target, rsd.GetLineTimeIntervalMJD(), rsd.GetWaveLength());
-    found.slantRange = SARGeocoding::CalculateSlantRange(*orbit, found.target, found.sensor, time);
-    if (!(found.slantRange > 1e-16)) return false;
-    found.azimuthIndex = (time - rsd.GetTimeFirstLineMJD()) * rsd.GetLineTimeIntervalMJDInverse();
-    found.rangeIndex = rsd.SlantRangeToGroundRangeCoeffsExist()
+    if (!orbit || !GeoToXYZWGS84(height, latitude, longitude, &position.target)) return false;
+    const double time = SARGeocoding::GetZeroDopplerTime(*orbit, position.target, rsd.GetLineTimeIntervalMJD(), rsd.GetWaveLength());
+    position.slantRange = SARGeocoding::CalculateSlantRange(*orbit, position.target, position.sensor, time);
+    if (!(position.slantRange > 1e-16)) return false;
+    position.azimuthIndex = (time - rsd.GetTimeFirstLineMJD()) * rsd.GetLineTimeIntervalMJDInverse();
+    position.rangeIndex = rsd.SlantRangeToGroundRangeCoeffsExist()
                            ? SARGeocoding::ComputeRangeIndex(true, rsd.GetCoordinateConversionList(), rsd.GetTimeFirstLineMJD(),
-                                                             rsd.GetTimeLastLineMJD(), rsd.GetRangePixelSpacing(), found.slantRange,
+                                                             rsd.GetTimeLastLineMJD(), rsd.GetRangePixelSpacing(), position.slantRange,
                                                              rsd.GetSlantRangeToFirstPixel(), time, size_t(rsd.GetNumberOfSamples()))
-                           : (found.slantRange - rsd.GetSlantRangeToFirstPixel()) / rsd.GetRangePixelSpacing();
-    if (!rsd.IsNearRangeOnLeft()) found.rangeIndex = double(rsd.GetNumberOfSamples() - 1) - found.rangeIndex;
-    if (std::isnan(found.azimuthIndex) || std::isnan(found.rangeIndex) || !found.sensor.IsValid()) return false;
-    out = found;
+                           : (position.slantRange - rsd.GetSlantRangeToFirstPixel()) / rsd.GetRangePixelSpacing();
+    if (!rsd.IsNearRangeOnLeft()) position.rangeIndex = double(rsd.GetNumberOfSamples() - 1) - position.rangeIndex;
+    if (std::isnan(position.azimuthIndex) || std::isnan(position.rangeIndex) || !position.sensor.IsValid()) return false;
+    out = position;
     return true;
 }
 

@@ -102,11 +102,11 @@ bool SARUtil::IsComplexDataType(const std::string& unit) {
     return isOneOf(unit, {Names::UNIT_IMAGINARY, Names::UNIT_INPHASE, Names::UNIT_QUADRATURE, Names::UNIT_REAL});
 }
 
-bool SARUtil::GetSLCInphaseQuadratureBandsPrefix(SARSysCnst::Sensor sensor, std::string& first, std::string& second) {
-    const bool known = sensor == SARSysCnst::SensorS1 || sensor == SARSysCnst::SensorSentinel1;
-    first = known ? SARSysCnst::SLC_REAL_BAND_PREFIX : "";
-    second = known ? SARSysCnst::SLC_IMAGINARY_BAND_PREFIX : "";
-    return known;
+bool SARUtil::GetSLCInphaseQuadratureBandsPrefix(SARSysCnst::Sensor sensor, std::string& realPrefix, std::string& imaginaryPrefix) {
+    const bool isSentinel1 = sensor == SARSysCnst::SensorS1 || sensor == SARSysCnst::SensorSentinel1;
+    realPrefix = isSentinel1 ? SARSysCnst::SLC_REAL_BAND_PREFIX : "";
+    imaginaryPrefix = isSentinel1 ? SARSysCnst::SLC_IMAGINARY_BAND_PREFIX : "";
+    return isSentinel1;
 }
 
 SARSysCnst::RadiometricCalibration SARUtil::GetRadiometricCalibrationCode(const char* name) { return codeOf(calibrations, name); }
@@ -173,8 +173,8 @@ bool SARUtil::IsValidSwathCode(const std::string& code, SARSysCnst::Sensor senso
     if (family != SARSysCnst::FamilySentinel1) return code.empty();
     if (IsValidSentinel1AcquisitionMode(code)) return true;
 
-    constexpr struct { std::string_view mode; char last; } numbered[] = {{"S", '6'}, {"EW", '5'}, {"IW", '3'}};
-    for (const auto& [mode, last] : numbered) {
+    constexpr struct { std::string_view mode; char last; } numberedModes[] = {{"S", '6'}, {"EW", '5'}, {"IW", '3'}};
+    for (const auto& [mode, last] : numberedModes) {
         if (code.size() != mode.size() + 1 || !code.starts_with(mode) || code.back() < '1' || code.back() > last) continue;
         if (subSwath) *subSwath = code.back() - '0';
         return true;

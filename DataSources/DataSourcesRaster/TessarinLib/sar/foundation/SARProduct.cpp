@@ -35,15 +35,15 @@ HRESULT createDataset(const String& name, const String& file, const WKSPoint& lo
 HRESULT createOutput(IRaster* source, const std::string& name, const String& file, uint64_t samples, uint64_t lines, const Variant& noData,
                      ComPtr<IRaster>& output) {
     const auto properties = query<IRasterProps>(source);
-    const auto place = query<IRaster2>(source);
-    if (!properties || !place) return E_NOINTERFACE;
+    const auto raster2 = query<IRaster2>(source);
+    if (!properties || !raster2) return E_NOINTERFACE;
     rstPixelType type = rstPixelUnknown;
     ComPtr<IPnt> size;
     WKSPoint centre{NAN, NAN}, cell{NAN, NAN};
     RETURN_IF_FAILED(properties->get_PixelType(&type));
     RETURN_IF_FAILED(properties->MeanCellSize(&size));
     RETURN_IF_FAILED(size->QueryCoords(&cell.x, &cell.y));
-    RETURN_IF_FAILED(place->PixelToMap(0, int32_t(lines) - 1, &centre.x, &centre.y));
+    RETURN_IF_FAILED(raster2->PixelToMap(0, int32_t(lines) - 1, &centre.x, &centre.y));
     if (std::isnan(centre.x + centre.y + cell.x + cell.y)) return E_FAIL;
 
     const String title(std::wstring(name.begin(), name.end()));
@@ -51,14 +51,14 @@ HRESULT createOutput(IRaster* source, const std::string& name, const String& fil
     ComPtr<IRasterBand> band;
     RETURN_IF_FAILED(createDataset(title, file, {centre.x - cell.x / 2, centre.y - cell.y / 2}, cell, int32_t(samples), int32_t(lines),
                                    type, dataset));
-    const auto opened = query<IRasterDataset2>(dataset);
-    const auto names = query<IRasterKeyProperties>(dataset);
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    const auto keyProperties = query<IRasterKeyProperties>(dataset);
     const auto bands = query<IRasterBandCollection>(dataset);
-    if (!opened || !names || !bands) return E_NOINTERFACE;
-    RETURN_IF_FAILED(names->SetBandProperty(L"BandName"_bstr, 0, Variant(title)));
+    if (!dataset2 || !keyProperties || !bands) return E_NOINTERFACE;
+    RETURN_IF_FAILED(keyProperties->SetBandProperty(L"BandName"_bstr, 0, Variant(title)));
     RETURN_IF_FAILED(bands->Item(0, &band));
     if (!noData.IsEmpty()) RETURN_IF_FAILED(query<IRasterProps>(band)->put_NoDataValue(noData));
-    return opened->CreateFullRaster(&output);
+    return dataset2->CreateFullRaster(&output);
 }
 
 }
@@ -91,14 +91,14 @@ void SARProduct::InitOutputRaster() {
     if (description.numberOfSamples * description.numberOfLines > maxPixelsInMemory)
         scratchFile = AppendFile(GetTempPath(), GetUniqueName() + L".tif");
     sourceRaster = ComPtr<IRaster>::adopt(source->GetBandRaster(GetCalibrationType(requiredInput)));
-    const auto made = guarded([&] {
+    const auto status = guarded([&] {
         if (!sourceRaster) return E_FAIL;
-        Variant noValue;  // a mask classifies every pixel
-        if (GetSARProductCode(bandName) != SARSysCnst::ProductShadowMask) noValue = description.noData.GetNoDataDoubleOutput(nullptr);
-        return createOutput(sourceRaster.get(), bandName, scratchFile, description.numberOfSamples, description.numberOfLines, noValue,
+        Variant noDataValue;  // a mask classifies every pixel
+        if (GetSARProductCode(bandName) != SARSysCnst::ProductShadowMask) noDataValue = description.noData.GetNoDataDoubleOutput(nullptr);
+        return createOutput(sourceRaster.get(), bandName, scratchFile, description.numberOfSamples, description.numberOfLines, noDataValue,
                             outputRaster);
     });
-    if (FAILED(made) || !outputRaster) throw std::runtime_error("Required resources to initialize SAR output product not found.");
+    if (FAILED(status) || !outputRaster) throw std::runtime_error("Required resources to initialize SAR output product not found.");
 }
 
 void SARProduct::UnlinkScratchFile() {
@@ -154,45 +154,45 @@ bool SARProduct::IsValidUnit(const std::string& unit) const {
 }
 
 bool SARProduct::GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
-                               std::vector<ImageTile*>& wanted) {
-    return wanted.empty() && !positions.empty() && source->GetImageTiles(calibration, positions, wanted);
+                               std::vector<ImageTile*>& imageTiles) {
+    return imageTiles.empty() && !positions.empty() && source->GetImageTiles(calibration, positions, imageTiles);
 }
 
 bool SARProduct::GetSARProductImageTiles(SARSysCnst::SARProductCode code, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
-                                         std::vector<ImageTile*>& wanted, size_t* count) {
+                                         std::vector<ImageTile*>& imageTiles, size_t* count) {
     if (count) *count = 0;
     const auto product = cache.find(code);
-    if (positions.empty() || !wanted.empty() || product == cache.end() || !tiles.IsSet()) return false;
+    if (positions.empty() || !imageTiles.empty() || product == cache.end() || !tiles.IsSet()) return false;
 
-    size_t found = 0;
-    const auto made = guarded([&] {
-        auto& kept = product->second;
-        kept.resize(tiles.Columns() * tiles.Rows());
+    size_t foundCount = 0;
+    const auto status = guarded([&] {
+        auto& productTiles = product->second;
+        productTiles.resize(tiles.Columns() * tiles.Rows());
         for (const auto& [x, y] : positions) {
             const uint64_t column = x / tiles.tileWidth, row = y / tiles.tileHeight;
             if (column >= tiles.Columns() || row >= tiles.Rows()) {
-                wanted.push_back(nullptr);
+                imageTiles.push_back(nullptr);
                 continue;
             }
-            auto& tile = kept[row * tiles.Columns() + column];
+            auto& tile = productTiles[row * tiles.Columns() + column];
             if (!tile) {
                 const uint64_t left = column * tiles.tileWidth, top = row * tiles.tileHeight;
-                const ImageTile::TilePosition place{tiles.tileWidth, tiles.tileHeight, left, top, column, row};
-                tile = std::make_unique<ImageTile>(this, description.inputDataType, place, std::min(tiles.lines - top, tiles.tileHeight),
+                const ImageTile::TilePosition position{tiles.tileWidth, tiles.tileHeight, left, top, column, row};
+                tile = std::make_unique<ImageTile>(this, description.inputDataType, position, std::min(tiles.lines - top, tiles.tileHeight),
                                                    std::min(tiles.samples - left, tiles.tileWidth));
             }
-            wanted.push_back(tile.get());
-            ++found;
+            imageTiles.push_back(tile.get());
+            ++foundCount;
         }
-        return found ? S_OK : E_INVALIDARG;
+        return foundCount ? S_OK : E_INVALIDARG;
     });
-    if (FAILED(made)) wanted.clear();
-    if (count && SUCCEEDED(made)) *count = found;
-    return SUCCEEDED(made);
+    if (FAILED(status)) imageTiles.clear();
+    if (count && SUCCEEDED(status)) *count = foundCount;
+    return SUCCEEDED(status);
 }
 
 void SARProduct::ClearImageTiles() {
-    for (auto& [code, kept] : cache) kept.clear();
+    for (auto& [code, productTiles] : cache) productTiles.clear();
 }
 
 }

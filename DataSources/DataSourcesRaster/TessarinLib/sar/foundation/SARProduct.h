@@ -25,10 +25,10 @@ public:
     virtual bool IsValidUnit(const std::string& unit) const;
 
     bool GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
-                       std::vector<ImageTile*>& tiles) override;  // tiles of the source
+                       std::vector<ImageTile*>& imageTiles) override;  // tiles of the source
     // The tiles to fill at (sample, line) positions; null for positions outside the image. The band owns them, and creates each only once.
     virtual bool GetSARProductImageTiles(SARSysCnst::SARProductCode code, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
-                                         std::vector<ImageTile*>& tiles, size_t* count = nullptr);
+                                         std::vector<ImageTile*>& imageTiles, size_t* count = nullptr);
     void ClearImageTiles();  // discards the filled tiles
 
     IRaster* GetSARProductOutputRaster() const { return ComPtr(outputRaster).detach(); }  // the caller releases it

@@ -8,10 +8,10 @@ inline namespace tessarin {
 namespace {
 
 std::string findName(const std::map<std::string, std::string>& settings, const RSDAppParameters& parameters) {
-    std::vector<IUnknown*> named, rasters;
-    for (const auto& [name, raster] : parameters.inputRastersByName) named.push_back(raster.second.get());
+    std::vector<IUnknown*> datasets, rasters;
+    for (const auto& [name, raster] : parameters.inputRastersByName) datasets.push_back(raster.second.get());
     for (const auto& raster : parameters.inputRasters) rasters.push_back(raster.get());
-    return SARSensorUtil::FindSensorName(settings, named, rasters);
+    return SARSensorUtil::FindSensorName(settings, datasets, rasters);
 }
 
 }

@@ -65,13 +65,13 @@ std::string SARSensorUtil::GetSARSensorName(IRadarDataset* dataset) {
     }
 }
 
-std::string SARSensorUtil::FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> named,
+std::string SARSensorUtil::FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> datasets,
                                           std::span<IUnknown* const> rasters) {
     try {
         if (const auto setting = settings.find(SARSysCnst::SENSOR_PLATFORM); setting != settings.end() && !setting->second.empty())
             return setting->second;
 
-        std::vector<ComPtr<IUnknown>> candidates(named.begin(), named.end());
+        std::vector<ComPtr<IUnknown>> candidates(datasets.begin(), datasets.end());
         const size_t first = candidates.size();
         for (IUnknown* object : rasters)
             if (const auto raster = query<IRaster2>(object)) {

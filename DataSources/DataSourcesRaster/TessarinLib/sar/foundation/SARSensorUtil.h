@@ -40,8 +40,8 @@ public:
     }
 
     // The platform of an operator's input: the setting "SensorPlatform", unchanged; if it is not set, the first known mission among the
-    // datasets `named`, those of `rasters`, and the stored datasets that the rasters are computed from.
-    static std::string FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> named,
+    // datasets `datasets`, those of `rasters`, and the stored datasets that the rasters are computed from.
+    static std::string FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> datasets,
                                       std::span<IUnknown* const> rasters);
 
     // Writes into the parameters: the platform, the NoData values of its family and, for Capella and Sentinel-1, the product level. If the

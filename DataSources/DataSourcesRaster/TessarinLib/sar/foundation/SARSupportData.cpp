@@ -13,15 +13,15 @@ namespace {
 
 constexpr const char* onlyKind = "SAR Support Data";
 
-[[noreturn]] void refuse() { throw std::invalid_argument("ERROR: Invalid input argument(s)."); }
+[[noreturn]] void throwInvalidArgument() { throw std::invalid_argument("ERROR: Invalid input argument(s)."); }
 
 template <class I> ComPtr<I> queryDataset(const IRasterDataset* dataset) { return query<I>(const_cast<IRasterDataset*>(dataset)); }
 
 std::vector<std::string> bandNames(const IRasterDataset* dataset) {  // up to the first band without one
     std::vector<std::string> names;
     ComPtr<IRaster> raster;
-    const auto source = queryDataset<IRasterDataset2>(dataset);
-    if (source) source->CreateFullRaster(&raster);
+    const auto dataset2 = queryDataset<IRasterDataset2>(dataset);
+    if (dataset2) dataset2->CreateFullRaster(&raster);
     const auto bands = query<IRasterBandCollection>(raster);
     for (int32_t i = 0; bands; ++i) {
         ComPtr<IRasterBand> band;
@@ -37,7 +37,7 @@ std::vector<std::string> bandNames(const IRasterDataset* dataset) {  // up to th
 ISARSupportData::ISARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names, const Trees* existing) {
     if (existing) {
         for (const auto& [name, tree] : *existing) {
-            if (name.empty() || !tree) refuse();
+            if (name.empty() || !tree) throwInvalidArgument();
             metadataByName[name] = {tree, [](auto*) {}};  // not owned
         }
     }
@@ -46,12 +46,12 @@ ISARSupportData::ISARSupportData(const IRasterDataset* dataset, const std::vecto
         for (const std::string& name : names) {
             auto& tree = metadataByName[name];
             if (!tree) tree.reset(ISARSupportData::CreateAbstractMetadata(name, radar.get()));
-            if (!tree) refuse();
+            if (!tree) throwInvalidArgument();
         }
     }
-    if (metadataByName.empty()) refuse();
+    if (metadataByName.empty()) throwInvalidArgument();
     sensorName = metadataByName.begin()->second->GetSensorName();
-    if (sensorName.empty()) refuse();
+    if (sensorName.empty()) throwInvalidArgument();
 }
 
 const MetadataUtil::AbstractMetadata* ISARSupportData::GetAbstractMetadata(const char* name) const {
@@ -98,8 +98,8 @@ ISARSupportData* SARSupportData::NewSARSupportData(const IRasterDataset* dataset
 
 bool SARSupportData::DeleteSARSupportData(ISARSupportData** data) {
     if (!data) return true;
-    if (auto* known = dynamic_cast<SARSupportData*>(*data)) {
-        delete known;
+    if (auto* supportData = dynamic_cast<SARSupportData*>(*data)) {
+        delete supportData;
         *data = nullptr;
     }
     return !*data;

@@ -29,8 +29,8 @@ Variant elementOf(const Variant& source, size_t index) {
 
 double sevenDigits(double value) {
     char text[32];
-    const auto written = std::to_chars(text, std::end(text), value, std::chars_format::scientific, 6);
-    std::from_chars(text, written.ptr, value);
+    const auto conversion = std::to_chars(text, std::end(text), value, std::chars_format::scientific, 6);
+    std::from_chars(text, conversion.ptr, value);
     return value;
 }
 
@@ -82,7 +82,7 @@ bool SARUtil::GetNativeRasterDataset(IRaster* raster, IRasterDataset** native) {
     if (!native) return false;
     *native = nullptr;
     ComPtr<IRasterDataset> dataset;
-    if (const auto full = query<IRaster2>(raster)) full->get_RasterDataset(&dataset);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
     return dataset && GetNativeRasterDataset(dataset.get(), native);
 }
 
@@ -93,16 +93,16 @@ bool SARUtil::GetNativeRasterDataset(IRasterDataset* dataset, IRasterDataset** n
         if (query<INativeRasterDataset>(dataset)) return queryTo(dataset, native);
         BString name;
         ComPtr<ISet> members;
-        ComPtr<IUnknown> first;
-        if (const auto named = query<IDataset>(dataset)) named->get_BrowseName(&name);
+        ComPtr<IUnknown> firstMember;
+        if (const auto dataset2 = query<IDataset>(dataset)) dataset2->get_BrowseName(&name);
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Set, members));
         RETURN_IF_FAILED(QueryMemberDatasets(dataset, VARIANT_FALSE, VARIANT_TRUE, members.get()));
         for (ComPtr<IUnknown> member; members->Next(&member) == S_OK;) {
             if (!query<INativeRasterDataset>(member)) continue;
             if (isNamedAfter(name, member.get())) return queryTo(member, native);
-            if (!first) first = member;
+            if (!firstMember) firstMember = member;
         }
-        return first ? queryTo(first, native) : E_FAIL;
+        return firstMember ? queryTo(firstMember, native) : E_FAIL;
     }));
 }
 
@@ -115,12 +115,12 @@ bool SARUtil::IsNetworkConnected(const std::vector<std::pair<int64_t, int64_t>>&
             neighbours[to].push_back(from);
         }
         std::unordered_set<int64_t> visited{links.front().first};
-        std::vector<int64_t> open{links.front().first};
-        while (!open.empty()) {
-            const int64_t node = open.back();
-            open.pop_back();
+        std::vector<int64_t> stack{links.front().first};
+        while (!stack.empty()) {
+            const int64_t node = stack.back();
+            stack.pop_back();
             for (const int64_t neighbour : neighbours[node])
-                if (visited.insert(neighbour).second) open.push_back(neighbour);
+                if (visited.insert(neighbour).second) stack.push_back(neighbour);
         }
         return visited.size() == nodeCount;
     }

@@ -76,7 +76,7 @@ public:
     static bool IsDataTypeSupportedBySensor(SARSysCnst::DataType type);
     static SARSysCnst::DataType GetSAROutputProductDefaultPixelType(const char* product);
     static bool IsComplexDataType(const std::string& unit);
-    static bool GetSLCInphaseQuadratureBandsPrefix(SARSysCnst::Sensor sensor, std::string& first, std::string& second);
+    static bool GetSLCInphaseQuadratureBandsPrefix(SARSysCnst::Sensor sensor, std::string& realPrefix, std::string& imaginaryPrefix);
 
     static SARSysCnst::RadiometricCalibration GetRadiometricCalibrationCode(const char* name);
     static const char* GetRadiometricCalibrationType(SARSysCnst::RadiometricCalibration calibration);

@@ -149,9 +149,9 @@ bool SARUtilString::ToDouble(const char* text, double& number) {
     double value = NAN;
     auto [end, error] = std::from_chars(first, last, value);
     if (error == std::errc::result_out_of_range) {  // in either direction: values too small for a double are 0
-        long double wide = INFINITY;
-        std::from_chars(first, last, wide);
-        value = double(wide);
+        long double wideValue = INFINITY;
+        std::from_chars(first, last, wideValue);
+        value = double(wideValue);
         error = {};
     }
     if (error != std::errc() || !std::isfinite(value) || (end < last && isExponent(*end))) return false;

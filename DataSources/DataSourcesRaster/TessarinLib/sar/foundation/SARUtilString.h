@@ -54,8 +54,8 @@ public:
     static const char* Trim(const char* text, size_t& count, bool left, bool right);
     static const wchar_t* Trim(const wchar_t* text, size_t& count, bool left, bool right);
     // Creates a new string for the caller (delete[]). Trims the string only if it begins or ends with a space.
-    static void Trim(const char* text, char** trimmed);
-    static void Trim(const wchar_t* text, wchar_t** trimmed);
+    static void Trim(const char* text, char** result);
+    static void Trim(const wchar_t* text, wchar_t** result);
 };
 
 }

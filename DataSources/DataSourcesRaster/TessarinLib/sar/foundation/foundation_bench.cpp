@@ -21,11 +21,11 @@ static void positionOnOrbit(benchmark::State& state) {
 }
 BENCHMARK(positionOnOrbit);
 
-struct Places {
+struct GroundPoints {
     static constexpr int count = 100'000;
     std::vector<double> latitudes, longitudes, heights = std::vector<double>(count, 100), out = heights;
 
-    Places() {
+    GroundPoints() {
         for (int i = 0; i < count; ++i) {
             latitudes.push_back(45 + i / 1000 * 0.001);
             longitudes.push_back(7 + i % 1000 * 0.001);
@@ -34,20 +34,20 @@ struct Places {
 };
 
 static void heightsInArrays(benchmark::State& state) {
-    Places places;
+    GroundPoints points;
     for (auto _ : state)
-        SARUtilCoordSys::GetEllipsoidalHeights(places.latitudes.data(), places.longitudes.data(), places.heights.data(), places.count,
-                                               places.out.data(), nullptr);
-    state.SetItemsProcessed(state.iterations() * places.count);
+        SARUtilCoordSys::GetEllipsoidalHeights(points.latitudes.data(), points.longitudes.data(), points.heights.data(), points.count,
+                                               points.out.data(), nullptr);
+    state.SetItemsProcessed(state.iterations() * points.count);
 }
 BENCHMARK(heightsInArrays);
 
 static void heightsOneByOne(benchmark::State& state) {
-    Places places;
+    GroundPoints points;
     for (auto _ : state)
-        for (int i = 0; i < places.count; ++i)
-            SARUtilCoordSys::GetEllipsoidalHeight(places.latitudes[i], places.longitudes[i], places.heights[i], places.out[i], nullptr);
-    state.SetItemsProcessed(state.iterations() * places.count);
+        for (int i = 0; i < points.count; ++i)
+            SARUtilCoordSys::GetEllipsoidalHeight(points.latitudes[i], points.longitudes[i], points.heights[i], points.out[i], nullptr);
+    state.SetItemsProcessed(state.iterations() * points.count);
 }
 BENCHMARK(heightsOneByOne);
 

@@ -46,8 +46,8 @@ bool CoordinateConversion::IsValid() const {
 bool CoordinateConversion::BuildSR2GRCoefficients(double extent, double step) {
     if (!std::isfinite(groundRangeOrigin) || groundToSlant.empty() || !(step > 0)) return false;
     MathUtils::invertPolyFit(groundRangeOrigin, groundToSlant, slantRangeOrigin, slantToGround, extent, step);
-    const auto finite = [](double value) { return std::isfinite(value); };
-    return finite(slantRangeOrigin) && std::all_of(slantToGround.begin(), slantToGround.end(), finite)
+    const auto isFinite = [](double value) { return std::isfinite(value); };
+    return isFinite(slantRangeOrigin) && std::all_of(slantToGround.begin(), slantToGround.end(), isFinite)
            && slantToGround.size() == groundToSlant.size();
 }
 

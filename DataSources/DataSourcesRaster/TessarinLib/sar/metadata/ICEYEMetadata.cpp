@@ -20,8 +20,8 @@ HRESULT ICEYEStateVector::Init(IJSONObjectEx* object) {
         if (!components) return S_OK;
         return eachMember(components.get(), [&](const String& axis, const Variant& component) -> HRESULT {
             if (!isText(component)) return E_FAIL;
-            for (const wchar_t* known : {L"x", L"y", L"z"})
-                if (axis.CompareNoCase(known) == 0) axes[*known - L'x'] = ToDouble(String(component.bstrVal));
+            for (const wchar_t* axisName : {L"x", L"y", L"z"})
+                if (axis.CompareNoCase(axisName) == 0) axes[*axisName - L'x'] = ToDouble(String(component.bstrVal));
             return S_OK;
         });
     });

@@ -49,15 +49,15 @@ template <class Nodes> struct Member<Owned<Nodes>> {
     using Result = const Nodes&;
     static Result get(const Owned<Nodes>& value) { return value.get(); }
 };
-template <class One> struct Member<Owned<const One*>> {
-    using Child = One;
-    using Result = const One*;
-    static Result get(const Owned<const One*>& value) { return value.get(); }
+template <class Node> struct Member<Owned<const Node*>> {
+    using Child = Node;
+    using Result = const Node*;
+    static Result get(const Owned<const Node*>& value) { return value.get(); }
 };
-template <class One> struct Member<Owned<std::vector<const One*>>> {
-    using Item = One;
-    using Result = const std::vector<const One*>&;
-    static Result get(const Owned<std::vector<const One*>>& value) { return value.get(); }
+template <class Node> struct Member<Owned<std::vector<const Node*>>> {
+    using Item = Node;
+    using Result = const std::vector<const Node*>&;
+    static Result get(const Owned<std::vector<const Node*>>& value) { return value.get(); }
 };
 
 // Numbers, flags and lists of numbers are parsed from strings (lists separated by spaces); Typed tries values of their own type first.

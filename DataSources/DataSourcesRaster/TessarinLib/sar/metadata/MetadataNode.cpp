@@ -7,9 +7,9 @@ namespace MetadataUtil {
 namespace {
 
 std::string join(const std::vector<std::string>& parts) {
-    std::string joined;
-    for (const std::string& part : parts) joined += (&part == parts.data() ? "" : ":") + part;
-    return joined;
+    std::string result;
+    for (const std::string& part : parts) result += (&part == parts.data() ? "" : ":") + part;
+    return result;
 }
 
 }

@@ -19,13 +19,13 @@ template <class Source> constexpr bool isObject = std::is_same_v<Source, IJSONOb
 BSTR nameOf(const wchar_t* key) { return const_cast<BSTR>(key); }
 
 BString memberOf(IJSONObjectEx* record, const wchar_t* key) {  // names are case-insensitive
-    BString found(key);
+    BString memberName(key);
     VARIANT_BOOL isExact = VARIANT_FALSE;
-    if (SUCCEEDED(record->Exists(found, &isExact)) && isExact) return found;
+    if (SUCCEEDED(record->Exists(memberName, &isExact)) && isExact) return memberName;
     eachMember(record, [&](const String& name, const Variant&) {
-        return name.CompareNoCase(key) == 0 ? (found = BString(name), E_ABORT) : S_OK;
+        return name.CompareNoCase(key) == 0 ? (memberName = BString(name), E_ABORT) : S_OK;
     });
-    return found;
+    return memberName;
 }
 
 Variant valueOf(IRadarSupportData* source, const wchar_t* key) {  // empty when there is none
@@ -85,8 +85,8 @@ template <class Source, class Integer> HRESULT integerOf(Source* source, const w
     found = present;
     if constexpr (isObject<Source>) {
         int32_t number = 0;
-        VARIANT_BOOL there = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetLong(memberOf(source, key), &number, &there)) && there) { value = number; return S_OK; }
+        VARIANT_BOOL exists = VARIANT_FALSE;
+        if (source && SUCCEEDED(source->GetLong(memberOf(source, key), &number, &exists)) && exists) { value = number; return S_OK; }
     }
     else if (const Variant number = valueOf(source, key); number.vt == VT_I4) { value = number.lVal; return S_OK; }
     if (SUCCEEDED(TryGetValueFromString(source, key, value, found))) return S_OK;
@@ -122,12 +122,12 @@ template <class Json, class Source> HRESULT jsonOf(Source* source, const wchar_t
 HRESULT supportDataOf(IUnknown* object, std::string& path, IRadarSupportData** data) {
     const auto dataset = query<IRasterDataset>(object);
     const auto radar = query<IRadarDataset>(object);
-    ComPtr<IRadarSupportData> found;
+    ComPtr<IRadarSupportData> supportData;
     BString name;
-    if (!dataset || !radar || FAILED(radar->get_SupportData(&found)) || !found) return E_FAIL;
+    if (!dataset || !radar || FAILED(radar->get_SupportData(&supportData)) || !supportData) return E_FAIL;
     RETURN_IF_FAILED(dataset->get_CompleteName(&name));
     path = SARUtilString::ToString(name);
-    return answer(found, data);
+    return answer(supportData, data);
 }
 
 }
@@ -138,9 +138,9 @@ template <class Source> HRESULT TryGetValueFromString(Source* source, const wcha
 
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, bool& value, int16_t& found) {
     return convertText(source, key, found, [&](const std::string& text) {
-        const std::string trimmed = SARUtilString::Trim(text);
-        if (isObject<Source> || !isOneInteger(trimmed)) value = SARUtilString::Compare(true, text.c_str(), "true") == 0;
-        else if (int64_t number = 0; SARUtilString::ToInt64(trimmed.c_str(), number)) value = number > 0;
+        const std::string trimmedText = SARUtilString::Trim(text);
+        if (isObject<Source> || !isOneInteger(trimmedText)) value = SARUtilString::Compare(true, text.c_str(), "true") == 0;
+        else if (int64_t number = 0; SARUtilString::ToInt64(trimmedText.c_str(), number)) value = number > 0;
         return true;
     });
 }
@@ -190,8 +190,8 @@ HRESULT TryGetValueAsBoolean(IRadarSupportData* source, const wchar_t* key, bool
 template <class Source> HRESULT TryGetValueAsDouble(Source* source, const wchar_t* key, double& value, int16_t& found) {
     found = present;
     if constexpr (isObject<Source>) {
-        VARIANT_BOOL there = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetDouble(memberOf(source, key), &value, &there)) && there) return S_OK;
+        VARIANT_BOOL exists = VARIANT_FALSE;
+        if (source && SUCCEEDED(source->GetDouble(memberOf(source, key), &value, &exists)) && exists) return S_OK;
     }
     else if (const Variant number = valueOf(source, key); number.vt == VT_R8) { value = number.dblVal; return S_OK; }
     return TryGetValueFromString(source, key, value, found);
@@ -214,8 +214,8 @@ HRESULT TryGetValueAsDoubleArray(Source* source, const wchar_t* key, std::vector
         if (FAILED(TryGetJSONArray(source, key, &array, found)) || FAILED(array->get_Count(&count))) { found = missing; return E_FAIL; }
         for (int32_t i = 0; i < count; ++i) {
             Variant element;
-            VARIANT_BOOL there = VARIANT_FALSE;
-            if (SUCCEEDED(array->GetValue(i, element.Out(), &there)) && there) append(element, values);
+            VARIANT_BOOL exists = VARIANT_FALSE;
+            if (SUCCEEDED(array->GetValue(i, element.Out(), &exists)) && exists) append(element, values);
         }
     }
     found = present;
@@ -257,7 +257,7 @@ HRESULT TryGetSupportData(IRasterDataset* dataset, std::string name, std::string
     for (ComPtr<IUnknown> member; members->Next(&member) == S_OK;) {
         BString memberName;
         if (query<IFunctionRasterDataset>(member) || !query<IRasterDataset>(member)) continue;
-        if (const auto named = query<IDataset>(member)) RETURN_IF_FAILED(named->get_Name(&memberName));
+        if (const auto memberDataset = query<IDataset>(member)) RETURN_IF_FAILED(memberDataset->get_Name(&memberName));
 
         std::string path;
         ComPtr<IRadarSupportData> data;
@@ -280,7 +280,7 @@ bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::v
             entries.emplace_back(String(path), lister->IsFolder() == S_OK);
     }
     std::ranges::sort(entries, [](const auto& a, const auto& b) { return a.first.CompareNoCase(b.first) < 0; });
-    const size_t before = files.size();
+    const size_t oldCount = files.size();
     for (const auto& [path, isFolder] : entries) {
         if (isFolder && recurse) {
             std::error_code error;
@@ -290,11 +290,11 @@ bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::v
         else {
             const String name = FileSystemPath(path).GetFile();
             const int32_t point = name.ReverseFind(L'.');
-            const bool isKind = (point < 0 ? String(L"") : name.Mid(point)).CompareNoCase(extension) == 0;
+            const bool hasExtension = (point < 0 ? String(L"") : name.Mid(point)).CompareNoCase(extension) == 0;
             const auto passes = [&](const auto& filter) { return path.FindNoCase(filter.second) >= 0; };
-            if (isKind && std::ranges::all_of(filters, passes)) files.push_back(path);
+            if (hasExtension && std::ranges::all_of(filters, passes)) files.push_back(path);
         }
-        if (firstOnly && files.size() > before) return true;
+        if (firstOnly && files.size() > oldCount) return true;
     }
     return !files.empty();
 }

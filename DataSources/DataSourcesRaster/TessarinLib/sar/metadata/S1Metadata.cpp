@@ -10,7 +10,7 @@ namespace MetadataUtil {
 
 namespace {
 
-std::string nameOf(std::string time) {  // as in file names, apart from letter case: "20141001T000000"
+std::string compactTime(std::string time) {  // as in file names, apart from letter case: "20141001T000000"
     std::erase_if(time, [](char c) { return c == '-' || c == ':'; });
     return time.substr(0, time.find('.'));
 }
@@ -44,7 +44,7 @@ HRESULT S1AdsHeader::Init(const wchar_t* productPath) {
     if (!Polarizations_.empty() && !SARUtilString::ToInteger(MissionDataTakeID_.c_str(), dataTake)) return E_FAIL;
     for (const std::string& polarization : Polarizations_) {
         std::string name;
-        for (const std::string& part : {MissionID_, Swath_, ProductType_, polarization, nameOf(StartTime_), nameOf(StopTime_)})
+        for (const std::string& part : {MissionID_, Swath_, ProductType_, polarization, compactTime(StartTime_), compactTime(StopTime_)})
             name += part + "-";
         char numbers[64];
         std::snprintf(numbers, sizeof numbers, "%06i-%06x-%03i.tiff", AbsoluteOrbitNumber_, unsigned(dataTake), int(Images_.size()) + 1);

@@ -65,7 +65,7 @@ bool multiplySpectrum(double* spectrum, const double* factors, uint64_t reals) {
 
 BurstPixels::BurstPixels(IRaster* image, const CplxRSDS1::SubswathInfoS1& swath) : swath(&swath) {
     require(CloneAs(image, &raster));
-    if (const auto inner = query<IRasterPrivate>(raster)) inner->RemoveGeodataXform();
+    if (const auto rasterImpl = query<IRasterPrivate>(raster)) rasterImpl->RemoveGeodataXform();
     int32_t columns = 0, rows = 0;
     const auto properties = query<IRasterProps>(raster);
     if (!properties || FAILED(properties->get_Width(&columns)) || FAILED(properties->get_Height(&rows)) ||
@@ -76,11 +76,11 @@ BurstPixels::BurstPixels(IRaster* image, const CplxRSDS1::SubswathInfoS1& swath)
 
 BurstPixels::Carrier BurstPixels::carrierAt(size_t burst, double sample) const {
     const double last = double(swath->samplesPerBurst - 1);
-    const double at = std::clamp(sample, 0., last);
-    const auto before = size_t(std::min(at, last - 1));
-    const double part = at - double(before);
+    const double position = std::clamp(sample, 0., last);
+    const auto index = size_t(std::min(position, last - 1));
+    const double fraction = position - double(index);
     const auto value = [&](const CplxRSDS1::Table<double>& table) {
-        return std::lerp(table[burst][before], table[burst][before + 1], part);
+        return std::lerp(table[burst][index], table[burst][index + 1], fraction);
     };
     return {value(swath->dopplerCentroid), value(swath->dopplerCentroidRate), value(swath->referenceTime)};
 }
@@ -105,19 +105,19 @@ void BurstPixels::rotatePhase(ComplexPixels& pixels, size_t burst, cv::Point2d c
 
 ComplexPixels BurstPixels::Read(size_t burst, const cv::Rect& window) const {
     ComplexPixels pixels(window.size(), cv::Vec2d());
-    const cv::Rect all(0, 0, int(swath->samplesPerBurst), int(swath->linesPerBurst));
-    const cv::Rect part = window & all;
-    if (burst >= swath->numberOfBursts || part.empty()) return pixels;
+    const cv::Rect burstArea(0, 0, int(swath->samplesPerBurst), int(swath->linesPerBurst));
+    const cv::Rect area = window & burstArea;
+    if (burst >= swath->numberOfBursts || area.empty()) return pixels;
     ComPtr<IPnt> size, corner;
     ComPtr<IPixelBlock> block;
     require(HxCreateInstance(CLSID_Pnt, size));
     require(HxCreateInstance(CLSID_Pnt, corner));
-    require(size->PutCoords(part.width, part.height));
-    require(corner->PutCoords(part.x, double(burst * swath->linesPerBurst) + part.y));
+    require(size->PutCoords(area.width, area.height));
+    require(corner->PutCoords(area.x, double(burst * swath->linesPerBurst) + area.y));
     const std::scoped_lock lock(reading);
     require(raster->CreatePixelBlock(size.get(), &block));
     require(raster->Read(corner.get(), block.get()));
-    require(copyComplex(planeOf(block.get(), 0), pixels(part - window.tl())) ? S_OK : E_NOTIMPL);
+    require(copyComplex(planeOf(block.get(), 0), pixels(area - window.tl())) ? S_OK : E_NOTIMPL);
     return pixels;
 }
 
@@ -128,15 +128,15 @@ ComplexPixels BurstPixels::ReadWithoutCarrier(size_t burst, const cv::Rect& wind
 }
 
 ComplexPixels BurstPixels::ReadShifted(size_t burst, const cv::Rect& window, cv::Point2d by) const {
-    const cv::Point whole(int(std::floor(by.x)), int(std::floor(by.y)));
-    ComplexPixels pixels = ReadWithoutCarrier(burst, {window.x + whole.x - margin, window.y + whole.y - margin, window.width + 2 * margin,
+    const cv::Point offset(int(std::floor(by.x)), int(std::floor(by.y)));
+    ComplexPixels pixels = ReadWithoutCarrier(burst, {window.x + offset.x - margin, window.y + offset.y - margin, window.width + 2 * margin,
                                                       window.height + 2 * margin});
-    advanceRows(pixels, by.x - whole.x);
+    advanceRows(pixels, by.x - offset.x);
     ComplexPixels columns = pixels.t();
-    advanceRows(columns, by.y - whole.y);
-    ComplexPixels moved = ComplexPixels(columns.t())(cv::Rect(margin, margin, window.width, window.height)).clone();
-    rotatePhase(moved, burst, cv::Point2d(window.tl()) + by, 1);
-    return moved;
+    advanceRows(columns, by.y - offset.y);
+    ComplexPixels result = ComplexPixels(columns.t())(cv::Rect(margin, margin, window.width, window.height)).clone();
+    rotatePhase(result, burst, cv::Point2d(window.tl()) + by, 1);
+    return result;
 }
 
 }

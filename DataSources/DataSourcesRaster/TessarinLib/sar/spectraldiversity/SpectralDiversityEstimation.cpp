@@ -48,15 +48,15 @@ SpectralDiversityOperator::Images SpectralDiversityOperator::GetComplexImagesVec
 }
 
 std::map<const CplxData*, int64_t> SpectralDiversityOperator::MapIndicesOfSortedImages(const Images& images) const {
-    std::vector<std::pair<uint64_t, const CplxData*>> sorted;
+    std::vector<std::pair<uint64_t, const CplxData*>> imagesByTime;
     for (const CplxData* image : images) {
         uint64_t time = 0;
         if (!SARSysCnst::MJD::FromUTCStringToMillisecSinceEpoch(image->GetDate(), time)) return {};
-        sorted.emplace_back(time, image);
+        imagesByTime.emplace_back(time, image);
     }
-    std::stable_sort(sorted.begin(), sorted.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::stable_sort(imagesByTime.begin(), imagesByTime.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     std::map<const CplxData*, int64_t> ranks;
-    for (const auto& [time, image] : sorted) ranks.emplace(image, int64_t(ranks.size()));
+    for (const auto& [time, image] : imagesByTime) ranks.emplace(image, int64_t(ranks.size()));
     return ranks;
 }
 
@@ -88,24 +88,24 @@ bool SpectralDiversityOperator::MeasureShifts() {
 }
 
 const BurstPixels* SpectralDiversityOperator::pixelsOf(const CplxData& image) const {
-    auto& known = pixels[&image];
-    if (!known) {
+    auto& burstPixels = pixels[&image];
+    if (!burstPixels) {
         const std::string role = std::any_of(referenceImages.begin(), referenceImages.end(),
                                              [&](const auto& entry) { return entry.second.get() == &image; }) ? "reference" : "secondary";
         const auto raster = rasters.find(image.GetSubswath() + "_" + image.GetPolarization() + "_" + role);
         const CplxRSD* data = GetCplxRSD(image.GetPolarization().c_str(), image.GetSubswath().c_str(), role.c_str());
         const auto* swath = data ? dynamic_cast<const CplxRSDS1::SubswathInfoS1*>(data->GetSubswathInfo(0)) : nullptr;
         if (!swath || raster == rasters.end() || !raster->second) return nullptr;
-        known = std::make_unique<BurstPixels>(raster->second.get(), *swath);
+        burstPixels = std::make_unique<BurstPixels>(raster->second.get(), *swath);
     }
-    return known.get();
+    return burstPixels.get();
 }
 
 std::unique_ptr<SpectralDiversityOperator::AzRnShiftData> SpectralDiversityOperator::CrossCorrelateDataPair(
     const CplxData& reference, const CplxData& secondary) const {
-    const auto *first = pixelsOf(reference), *second = pixelsOf(secondary);
-    if (links.empty() || !formPair(reference, secondary) || !first || !second) return nullptr;
-    const auto peaks = correlateBursts(*first, *second, settings);
+    const auto *referencePixels = pixelsOf(reference), *secondaryPixels = pixelsOf(secondary);
+    if (links.empty() || !formPair(reference, secondary) || !referencePixels || !secondaryPixels) return nullptr;
+    const auto peaks = correlateBursts(*referencePixels, *secondaryPixels, settings);
     std::vector<WeightedShift> azimuth, range;
     for (const auto& peak : peaks) {
         azimuth.push_back({peak.azimuth, peak.height});
@@ -157,13 +157,13 @@ bool SpectralDiversityOperator::EstimateAzimuthOffset() {
     for (const auto& link : measuredLinks) {
         const CplxData &reference = *images[size_t(link.first)], &secondary = *images[size_t(link.second)];
         const auto phases = compareOverlaps(*pixelsOf(reference), *pixelsOf(secondary), {settings.rangeShift, coarse->shift}, settings);
-        const auto rest = solvePhases(phases, settings);
-        if (!rest) continue;
-        shifts.push_back({coarse->shift + rest->shift, rest->weight});
+        const auto residual = solvePhases(phases, settings);
+        if (!residual) continue;
+        shifts.push_back({coarse->shift + residual->shift, residual->weight});
         offsets[pairName(reference)] = {shifts.back().shift, link.rangeShift};
     }
-    constexpr double near = 0.01;  // lines
-    const auto shift = combineShifts(shifts, settings.networkMethod, near);
+    constexpr double tolerance = 0.01;  // lines
+    const auto shift = combineShifts(shifts, settings.networkMethod, tolerance);
     if (!shift) return false;
     settings.azimuthShift = shift->shift;
     return azimuthShiftKnown = true;

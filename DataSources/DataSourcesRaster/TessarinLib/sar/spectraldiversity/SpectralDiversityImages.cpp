@@ -27,8 +27,8 @@ bool SpectralDiversityOperator::addImage(const std::string& swath, const std::st
     for (const auto& [key, entry] : data->GetRSD()->GetAllSourceBands()) {
         if (imaginary && real) break;
         if (entry.name.empty() || !entry.band) return false;
-        const auto names = [&, &name = entry.name](const std::string& part) { return name.find(part) != std::string::npos; };
-        if (!names(polarization) || !names(swath) || !names(role)) continue;
+        const auto nameContains = [&, &name = entry.name](const std::string& part) { return name.find(part) != std::string::npos; };
+        if (!nameContains(polarization) || !nameContains(swath) || !nameContains(role)) continue;
         const auto type = entry.band->GetBandType();
         const bool isImaginary = type == Band::ImaginaryPart || type == Band::QuadraturePart;
         if (!isImaginary && type != Band::RealPart && type != Band::InphasePart) return false;
@@ -41,9 +41,9 @@ bool SpectralDiversityOperator::addImage(const std::string& swath, const std::st
     auto& images = isReference ? referenceImages : secondaryImages;
     const std::string name = date + "_" + swath + "_" + polarization;
     if (images.contains(name)) return false;
-    auto* given = metadata.release();
-    std::unique_ptr<CplxData> image(CplxData::NewCplxData(*imaginary, *real, &given, date, swath, nullptr));
-    metadata.reset(given);
+    auto* rawMetadata = metadata.release();
+    std::unique_ptr<CplxData> image(CplxData::NewCplxData(*imaginary, *real, &rawMetadata, date, swath, nullptr));
+    metadata.reset(rawMetadata);
     if (!image) return false;
     pairs[polarization + "_" + swath].push_back(image.get());
     images[name] = std::move(image);
@@ -72,8 +72,8 @@ bool SpectralDiversityOperator::CreateTargetProduct() {
 
 bool SpectralDiversityOperator::addTarget(const std::string& name, const CplxData& image) {
     Band &imaginary = *image.GetImaginaryBand(), &real = *image.GetRealBand();
-    const auto isUnit = [](const Band& band, const char* one, const char* other) {
-        return band.GetUnit() == one || band.GetUnit() == other;
+    const auto isUnit = [](const Band& band, const char* unitA, const char* unitB) {
+        return band.GetUnit() == unitA || band.GetUnit() == unitB;
     };
     const std::string swath = imaginary.GetSwath(), polarization = imaginary.GetPolarization();
     const uint64_t lines = imaginary.GetNumOfLines(), samples = imaginary.GetNumOfSamples();
@@ -100,8 +100,8 @@ bool SpectralDiversityOperator::addTarget(const std::string& name, const CplxDat
 
 bool SpectralDiversityOperator::SetTargetImages() {
     if (targets.empty() || targets.begin()->second.empty() || !targets.begin()->second.begin()->second) return false;
-    const SARProduct& first = *targets.begin()->second.begin()->second;
-    const CplxRSD* data = GetCplxRSD(first.GetPolarization().c_str(), first.GetSwath().c_str(), nullptr);
+    const SARProduct& firstProduct = *targets.begin()->second.begin()->second;
+    const CplxRSD* data = GetCplxRSD(firstProduct.GetPolarization().c_str(), firstProduct.GetSwath().c_str(), nullptr);
     if (!data) return false;
     if (!tileSizeSet) tileHeight = data->GetSubswathInfo(0)->GetLinesPerBurst();  // a tile must not reach into the next burst
     const auto *rsd = data->GetRSD();

@@ -41,14 +41,14 @@ SpectralDiversityOperator::SpectralDiversityOperator() : SAROperator(SARSysCnst:
 SpectralDiversityOperator::~SpectralDiversityOperator() = default;
 
 SpectralDiversityOperator* SpectralDiversityOperator::NewSpectralDiversityOperator(const ParameterSets& parameters) {
-    SpectralDiversityOperator* made = nullptr;
-    if (orNull([&] { return (made = new SpectralDiversityOperator)->Init(parameters); })) return made;
-    DeleteSpectralDiversityOperator(&made);
+    SpectralDiversityOperator* instance = nullptr;
+    if (orNull([&] { return (instance = new SpectralDiversityOperator)->Init(parameters); })) return instance;
+    DeleteSpectralDiversityOperator(&instance);
     return nullptr;
 }
 
-bool SpectralDiversityOperator::DeleteSpectralDiversityOperator(SpectralDiversityOperator** made) {
-    if (made) delete std::exchange(*made, nullptr);
+bool SpectralDiversityOperator::DeleteSpectralDiversityOperator(SpectralDiversityOperator** instance) {
+    if (instance) delete std::exchange(*instance, nullptr);
     return true;
 }
 
@@ -72,9 +72,9 @@ bool SpectralDiversityOperator::Init(const ParameterSets& sets) {
 }
 
 bool SpectralDiversityOperator::Init(const RSD::Parameters& parameters, const std::string& swath) {
-    const auto* own = dynamic_cast<const Parameters*>(&parameters);
-    if (!own || own->appParameters.inputRastersByName.size() < 2 || own->supportDataByRole.empty()) return false;
-    return (settingsRead || SetOperatorProcessParameters(own->appParameters)) && MetadataInit(*own, swath);
+    const auto* parameters2 = dynamic_cast<const Parameters*>(&parameters);
+    if (!parameters2 || parameters2->appParameters.inputRastersByName.size() < 2 || parameters2->supportDataByRole.empty()) return false;
+    return (settingsRead || SetOperatorProcessParameters(parameters2->appParameters)) && MetadataInit(*parameters2, swath);
 }
 
 bool SpectralDiversityOperator::SetOperatorProcessParameters(const RSD::AppParameters& parameters) {
@@ -90,32 +90,32 @@ bool SpectralDiversityOperator::MetadataInit(const Parameters& parameters, const
     if (swath.empty() || complexData.contains(swath) || supportData.empty() || settings.polarizations.size() > supportData.size())
         return false;
     RSD::AppParameters appParameters = parameters.appParameters;
-    auto& auxiliary = const_cast<Parameters&>(parameters).auxiliaryObject;
-    std::map<std::string, std::map<std::string, std::unique_ptr<CplxRSD>>> made;
-    const CplxRSD* first = nullptr;
+    auto& auxiliaryObject = const_cast<Parameters&>(parameters).auxiliaryObject;
+    std::map<std::string, std::map<std::string, std::unique_ptr<CplxRSD>>> swathData;
+    const CplxRSD* firstData = nullptr;
     for (const auto& [polarization, roles] : supportData) {
         if (polarization.empty()) return false;
         for (const auto& [role, image] : roles) {
             if (role.empty() || !image) return false;
             appParameters.datasetIdentifier = role;
-            auto& data = made[polarization][role];
-            auto* given = auxiliary.release();
-            data.reset(CplxRSDFactory::NewCplxRSD(*image, appParameters, &given));
-            auxiliary.reset(given);
+            auto& data = swathData[polarization][role];
+            auto* rawObject = auxiliaryObject.release();
+            data.reset(CplxRSDFactory::NewCplxRSD(*image, appParameters, &rawObject));
+            auxiliaryObject.reset(rawObject);
             if (!data || data->GetNumberOfSubswath() != 1 || data->GetSubswathInfo(0)->GetSubswathName() != swath) return false;
-            if (!first) first = data.get();
+            if (!firstData) firstData = data.get();
             if (const auto* raster = find(appParameters.inputRastersByName, polarization + "_" + role))
                 rasters[swath + "_" + polarization + "_" + role] = query<IRaster>(raster->second);
         }
     }
-    if (!first) return false;
-    const auto* bursts = first->GetSubswathInfo(0);
+    if (!firstData) return false;
+    const auto* bursts = firstData->GetSubswathInfo(0);
     if (!settings.rangeShiftSupplied &&
         (bursts->GetLinesPerBurst() < settings.windowHeight || bursts->GetSamplesPerBurst() < settings.windowWidth))
         return false;
-    if (complexData.empty()) sensorCode = first->GetSensorCode();
-    date = first->GetRSD()->GetStartTime().substr(0, 10);
-    complexData[swath] = std::move(made);
+    if (complexData.empty()) sensorCode = firstData->GetSensorCode();
+    date = firstData->GetRSD()->GetStartTime().substr(0, 10);
+    complexData[swath] = std::move(swathData);
     return true;
 }
 

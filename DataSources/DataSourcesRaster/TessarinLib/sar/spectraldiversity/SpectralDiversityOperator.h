@@ -48,7 +48,7 @@ public:
     // Null if the images do not belong together, or something is missing. The parameters are not changed, except that the operator takes
     // ownership of each auxiliaryObject.
     static SpectralDiversityOperator* NewSpectralDiversityOperator(const ParameterSets& parameters);
-    static bool DeleteSpectralDiversityOperator(SpectralDiversityOperator** made);  // sets the pointer to null
+    static bool DeleteSpectralDiversityOperator(SpectralDiversityOperator** instance);  // sets the pointer to null
     static bool SetESDGenericParameters(Parameters& parameters);
 
     using SAROperator::Execute;

@@ -16,17 +16,17 @@ void SpectralDiversitySettings::Read(const RSD::AppParameters& from) {
         };
         (take(choices), ...);
     };
-    const auto chooseNumber = [&](const char* key, uint64_t& setting, uint64_t least, uint64_t most) {  // a power of two
+    const auto chooseNumber = [&](const char* key, uint64_t& setting, uint64_t minimum, uint64_t maximum) {  // a power of two
         const auto* text = find(from.textParameters, key);
         int number = 0;
         if (text && SARUtilString::ToInteger(text->c_str(), number) && number > 0 && std::has_single_bit(uint32_t(number)) &&
-            uint64_t(number) >= least && uint64_t(number) <= most)
+            uint64_t(number) >= minimum && uint64_t(number) <= maximum)
             setting = uint64_t(number);
     };
     const auto supply = [&](const char* flag, const char* key, bool& supplied, double& shift) {
-        const auto* wanted = find(from.flagParameters, flag);
+        const auto* flagValue = find(from.flagParameters, flag);
         const auto* value = find(from.realParameters, key);
-        if (wanted && *wanted && value) supplied = true, shift = *value;
+        if (flagValue && *flagValue && value) supplied = true, shift = *value;
     };
 
     choose(Names::c_pWeightFunctionKey, weightFunction, std::pair(Names::c_pWeightFunctionValLinear, CplxRSD::WeightLinear),
@@ -44,10 +44,10 @@ void SpectralDiversitySettings::Read(const RSD::AppParameters& from) {
         peakThreshold = *value;
 
     if (const auto* text = find(from.textParameters, Names::c_pPolarizationsKey)) {
-        std::vector<std::string> wanted;
-        SARUtilString::Tokenize(",", text->c_str(), wanted);
+        std::vector<std::string> items;
+        SARUtilString::Tokenize(",", text->c_str(), items);
         for (const char* name : {"HH", "HV", "VH", "VV"})
-            if (std::any_of(wanted.begin(), wanted.end(), [&](const auto& one) { return SARUtilString::Compare(true, one, name) == 0; }))
+            if (std::any_of(items.begin(), items.end(), [&](const auto& item) { return SARUtilString::Compare(true, item, name) == 0; }))
                 polarizations.push_back(name);
     }
     if (polarizations.empty()) polarizations.push_back("VV");

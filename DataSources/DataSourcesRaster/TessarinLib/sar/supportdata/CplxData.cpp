@@ -31,10 +31,10 @@ double CplxData::Doppler::PixelToDopplerCentroidFrequency(double twiceSamplingRa
 }
 
 double CplxData::Doppler::ActualDopplerChange(const Window& window, double twiceSamplingRate, double a0, double a1, double a2) {
-    const auto at = [&](int64_t sample) { return PixelToDopplerCentroidFrequency(twiceSamplingRate, a0, a1, a2, double(sample)); };
-    const double first = at(window.firstSample);
-    const double toMiddle = std::abs(first - at((window.lastSample - window.firstSample) / 2));
-    const double toLast = std::abs(first - at(window.lastSample));
+    const auto frequencyAt = [&](int64_t sample) { return PixelToDopplerCentroidFrequency(twiceSamplingRate, a0, a1, a2, double(sample)); };
+    const double first = frequencyAt(window.firstSample);
+    const double toMiddle = std::abs(first - frequencyAt((window.lastSample - window.firstSample) / 2));
+    const double toLast = std::abs(first - frequencyAt(window.lastSample));
     return std::isnan(toMiddle) || std::isnan(toLast) ? NAN : std::max(toMiddle, toLast);
 }
 
@@ -47,10 +47,10 @@ bool CplxData::Doppler::CheckConstantDopperFrequency(const Window& window, Doppl
     if (doppler.tested) return true;
     if (!doppler.AreCoefficientsValid()) return false;
     const double change = ActualDopplerChange(window, twiceSamplingRate, a0, a1, a2);
-    const double allowed = MaximumDopplerChange(azimuthBandwidth, prf);
-    if (std::isnan(change) || std::isnan(allowed)) return false;
-    constexpr double flat = 1e-13;
-    doppler.isConstant = doppler.tested = allowed > change || (doppler.a1 < flat && doppler.a2 < flat);
+    const double maxChange = MaximumDopplerChange(azimuthBandwidth, prf);
+    if (std::isnan(change) || std::isnan(maxChange)) return false;
+    constexpr double minCoefficient = 1e-13;
+    doppler.isConstant = doppler.tested = maxChange > change || (doppler.a1 < minCoefficient && doppler.a2 < minCoefficient);
     if (!doppler.isConstant) return true;
     const auto middle = double((window.lastSample - window.firstSample) / 2);
     doppler.frequency = PixelToDopplerCentroidFrequency(twiceSamplingRate, a0, a1, a2, middle);
@@ -146,8 +146,8 @@ bool CplxProductContainer::CplxSubProduct::InitCplxSubProductName(const std::str
 CplxProductContainer::CplxSubProduct* CplxProductContainer::CplxSubProduct::NewCplxSubProduct(const std::string& name,
                                                                                               const std::string& inphase,
                                                                                               const std::string& quadrature) {
-    std::unique_ptr<CplxSubProduct> made(NewCplxSubProduct());
-    return made->InitCplxSubProductName(name, inphase, quadrature) ? made.release() : nullptr;
+    std::unique_ptr<CplxSubProduct> newProduct(NewCplxSubProduct());
+    return newProduct->InitCplxSubProductName(name, inphase, quadrature) ? newProduct.release() : nullptr;
 }
 bool CplxProductContainer::CplxSubProduct::DeleteCplxSubProduct(CplxSubProduct** product) { return destroy(product); }
 

@@ -21,7 +21,7 @@ bool setPolynomial(RSD::DCPolynomial& polynomial, double time0, double time, RSD
 // The polynomial at a time between two estimates, or beyond the outer ones.
 bool interpolate(const Polynomials& estimates, double time, RSD::DCPolynomial& result) {
     if (estimates.size() < 2 || !(time > 0)) return false;
-    const auto next = std::find_if(estimates.begin() + 1, estimates.end() - 1, [&](const auto& one) { return time < one->GetTime(); });
+    const auto next = std::find_if(estimates.begin() + 1, estimates.end() - 1, [&](const auto& entry) { return time < entry->GetTime(); });
     const RSD::DCPolynomial &before = **(next - 1), &after = **next;
     size_t count = 0, countAfter = 0;
     const double* a = before.GetDCPolynomialCoefficients(count);
@@ -35,19 +35,19 @@ bool interpolate(const Polynomials& estimates, double time, RSD::DCPolynomial& r
 
 // At least one per burst. Estimates are assigned to bursts by position; bursts without one get the polynomial interpolated at their centre.
 Polynomials polynomialsOfBursts(Polynomials estimates, const CplxRSDS1::SubswathInfoS1& swath) {
-    Polynomials missing;
+    Polynomials interpolations;
     for (size_t burst = estimates.size(); burst < swath.numberOfBursts; ++burst) {
-        missing.push_back(std::make_unique<RSD::DCPolynomial>());
-        if (!interpolate(estimates, (swath.firstLineTimes[burst] + swath.lastLineTimes[burst]) * 0.5, *missing.back())) return {};
+        interpolations.push_back(std::make_unique<RSD::DCPolynomial>());
+        if (!interpolate(estimates, (swath.firstLineTimes[burst] + swath.lastLineTimes[burst]) * 0.5, *interpolations.back())) return {};
     }
-    std::move(missing.begin(), missing.end(), std::back_inserter(estimates));
+    std::move(interpolations.begin(), interpolations.end(), std::back_inserter(estimates));
     return estimates;
 }
 
 bool copyTiePoints(const RSD& rsd, CplxRSDS1::SubswathInfoS1& swath) {
     size_t rows = 0, columns = 0;
     if (!rsd.GetTiePointGridDimension(rows, columns) || !rows || !columns) return false;
-    const size_t allRows = std::max(rows, swath.numberOfBursts + 1);
+    const size_t tableRows = std::max(rows, swath.numberOfBursts + 1);
     constexpr double oneWaySeconds = 1e-9 * 0.5;  // from two-way times in nanoseconds
     for (const auto& [grid, table, factor] : {std::tuple(rsd.GetTiePointGridAzimuthTimeMJD(), &swath.tiePointTimes, 1.),
                                               {rsd.GetTiePointGridIncidenceAngle(), &swath.tiePointIncidenceAngles, 1.},
@@ -55,10 +55,10 @@ bool copyTiePoints(const RSD& rsd, CplxRSDS1::SubswathInfoS1& swath) {
                                               {rsd.GetTiePointGridLongitude(), &swath.tiePointLongitudes, 1.},
                                               {rsd.GetTiePointGridSlantRangeTime(), &swath.tiePointSlantRangeTimes, oneWaySeconds}}) {
         if (!grid || grid->GetValues().size() != rows * columns) return false;
-        *table = {allRows, columns, NAN};
+        *table = {tableRows, columns, NAN};
         std::transform(grid->GetValues().begin(), grid->GetValues().end(), (*table)[0],
                        [&, factor = factor](double v) { return v * factor; });
-        for (size_t row = rows; row < allRows && rows >= 2; ++row)
+        for (size_t row = rows; row < tableRows && rows >= 2; ++row)
             for (size_t column = 0; column < columns; ++column)
                 (*table)[row][column] = std::lerp((*table)[rows - 2][column], (*table)[rows - 1][column], double(row - (rows - 2)));
     }
@@ -155,7 +155,7 @@ size_t CplxRSDS1::GetNumberOfBursts(size_t subswath) const {
 }
 
 const CplxRSD::SubswathInfo* CplxRSDS1::GetSubswathInfo(const std::string& name) const {
-    const auto found = std::find_if(subswaths.begin(), subswaths.end(), [&](const auto& one) { return one->GetSubswathName() == name; });
+    const auto found = std::find_if(subswaths.begin(), subswaths.end(), [&](const auto& info) { return info->GetSubswathName() == name; });
     return name.size() >= 3 && found != subswaths.end() ? found->get() : nullptr;
 }
 
@@ -180,8 +180,8 @@ bool CplxRSDS1::ExtractSLCMetadata(const ISARSupportData& supportData) {
         burst->SetByteOffset(node->GetByteOffset());
         burst->SetSensingTime(node->GetSensingTime());
         if (!burst->SetFirstAndLastValidSamples(node->GetFirstValidSample(), node->GetLastValidSample())) return false;
-        Burst* made = burst.release();
-        timing->AddBurst(&made);
+        Burst* newBurst = burst.release();
+        timing->AddBurst(&newBurst);
     }
     if (!timing->IsValid()) return false;
     swathTiming = std::move(timing);

@@ -13,13 +13,13 @@ struct WeightedNeighbours {  // two neighbours, and the weight of the second
 };
 
 // The tie points that enclose each node, or the outermost ones.
-bool findNeighbours(const std::vector<size_t>& places, size_t nodes, double spacing, size_t end, std::vector<WeightedNeighbours>& found) {
+bool findNeighbours(const std::vector<size_t>& pixels, size_t nodes, double spacing, size_t end, std::vector<WeightedNeighbours>& result) {
     for (size_t node = 0; node < nodes; ++node) {
-        const double place = std::min(double(end - 1), double(node) * spacing);
-        const auto next = std::upper_bound(places.begin() + 1, places.end() - 1, place, [](double a, size_t b) { return a < double(b); });
+        const double pixel = std::min(double(end - 1), double(node) * spacing);
+        const auto next = std::upper_bound(pixels.begin() + 1, pixels.end() - 1, pixel, [](double a, size_t b) { return a < double(b); });
         const double from = double(next[-1]), to = double(*next);
         if (from == to) return false;
-        found.push_back({size_t(next - places.begin()) - 1, (place - from) / (to - from)});
+        result.push_back({size_t(next - pixels.begin()) - 1, (pixel - from) / (to - from)});
     }
     return true;
 }
@@ -87,13 +87,13 @@ GeoLocationGridS1::GeoLocationGridS1(size_t sceneLines, size_t sceneSamples, con
 
     const double sampleSpacing = double(sceneSamples) / double(gridColumns - 1), lineSpacing = double(sceneLines) / double(gridRows - 1);
     const auto makeGrid = [&](const char* name, const char* unit, const RSD::Numbers& values, uint32_t mode = TiePointGrid::None) {
-        RSD::Numbers even;
+        RSD::Numbers gridValues;
         const EvenGrid grid{sampleSpacing, lineSpacing, sceneLines, sceneSamples, gridRows, gridColumns, gridRows, gridColumns};
-        require(GetDataInEvenlySpacingGrid(grid, values, even, lines, samples));
+        require(GetDataInEvenlySpacingGrid(grid, values, gridValues, lines, samples));
         if (mode == TiePointGrid::At180)
-            for (double& angle : even) angle = std::remainder(angle, 360);
+            for (double& angle : gridValues) angle = std::remainder(angle, 360);
         return std::make_unique<TiePointGrid>(0.5, 0.5, sampleSpacing, lineSpacing, mode, gridRows, gridColumns, sceneLines, sceneSamples,
-                                              name, unit, even);
+                                              name, unit, gridValues);
     };
     azimuthTime = makeGrid("azimuth time", "seconds", azimuthTimes);
     elevationAngle = makeGrid("elevation angle", "degrees", elevationAngles);

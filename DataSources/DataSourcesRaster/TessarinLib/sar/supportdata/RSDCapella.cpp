@@ -58,11 +58,11 @@ bool RSDCapella::LoadMetadata(const ISARSupportData& supportData, AppParameters&
 // The name of a product contains one of its polarisations. For the measurement files of the others, it is replaced by theirs.
 void RSDCapella::setMeasurementFiles(const std::string& product) {
     measurementFileNames = {product};
-    for (const auto& named : polarizationList) {
-        const size_t at = product.find("_" + named + "_");
+    for (const auto& polarization : polarizationList) {
+        const size_t at = product.find("_" + polarization + "_");
         if (at == std::string::npos) continue;
         for (const auto& other : polarizationList)
-            if (other != named) measurementFileNames.push_back(std::string(product).replace(at + 1, named.size(), other));
+            if (other != polarization) measurementFileNames.push_back(std::string(product).replace(at + 1, polarization.size(), other));
         return;
     }
 }
@@ -81,14 +81,14 @@ bool RSDCapella::setAverageHeight(const MetadataUtil::CapellaImage& image) {
 }
 
 bool RSDCapella::setCentre(const MetadataUtil::CapellaImage& image) {
-    const auto& place = image.GetCenterPixel()->GetTargetPosition();
-    if (place.size() != 3) return false;
+    const auto& point = image.GetCenterPixel()->GetTargetPosition();
+    if (point.size() != 3) return false;
     incidenceAngleMidSwath = image.GetCenterPixel()->GetIncidenceAngle();
     double height = 0;
-    rq_cart_to_curv(6378137.0, 0.006694379990141381, place[0], place[1], place[2], &sceneCentreLatitude, &sceneCentreLongitude, &height);
+    rq_cart_to_curv(6378137.0, 0.006694379990141381, point[0], point[1], point[2], &sceneCentreLatitude, &sceneCentreLongitude, &height);
     sceneCentreLatitude *= SARSysCnst::RAD_TO_DEG;
     sceneCentreLongitude *= SARSysCnst::RAD_TO_DEG;
-    const double radius = std::hypot(place[0], place[1], place[2]);
+    const double radius = std::hypot(point[0], point[1], point[2]);
     cellHeight = image.GetPixelSpacingRow() / radius * SARSysCnst::RAD_TO_DEG;
     cellWidth = image.GetPixelSpacingColumn() / radius * SARSysCnst::RAD_TO_DEG;
     return true;
@@ -96,13 +96,13 @@ bool RSDCapella::setCentre(const MetadataUtil::CapellaImage& image) {
 
 // The line interval is the time in which the satellite flies one pixel spacing.
 bool RSDCapella::setOrbit(const MetadataUtil::CapellaState& state) {
-    double squares = 0;
+    double squareSum = 0;
     for (const auto* vector : state.GetOrbitList()) {
         if (!AddOrbitStateVector(vector)) return false;
         const double speed = std::hypot(vector->GetVelocityX(), vector->GetVelocityY(), vector->GetVelocityZ());
-        squares += speed * speed;
+        squareSum += speed * speed;
     }
-    lineTimeIntervalMJD = azimuthPixelSpacing / std::sqrt(squares / double(orbitList.size())) / 86400;
+    lineTimeIntervalMJD = azimuthPixelSpacing / std::sqrt(squareSum / double(orbitList.size())) / 86400;
     lineTimeIntervalMJDInverse = 1 / lineTimeIntervalMJD;
     return true;
 }
@@ -122,13 +122,13 @@ void RSDCapella::setProductType(const std::string& type, const MetadataUtil::Cap
 // Without this geometry the first slant range remains unknown, and so do positions.
 bool RSDCapella::setSlantPlane(const MetadataUtil::CapellaImageGeometry* geometry) {
     if (!geometry || !MetadataUtil::isNamed(geometry->GetType(), "slant_plane")) return true;
-    UTCTime first;
-    if (!first.Set(geometry->GetFirstLineTime())) return false;
+    UTCTime firstLine;
+    if (!firstLine.Set(geometry->GetFirstLineTime())) return false;
     azimuthTimeIntervalSeconds = geometry->GetDeltaLineTime();
     lineTimeIntervalMJD = azimuthTimeIntervalSeconds / 86400;
     lineTimeIntervalMJDInverse = 1 / lineTimeIntervalMJD;
-    timeFirstLineMJD = first.mjd;
-    timeLastLineMJD = first.mjd + double(numberOfLines - 1) * lineTimeIntervalMJD;
+    timeFirstLineMJD = firstLine.mjd;
+    timeLastLineMJD = firstLine.mjd + double(numberOfLines - 1) * lineTimeIntervalMJD;
     slantRangeToFirstPixel = geometry->GetRangeToFirstSample();
     setRangeSpacing(geometry->GetDeltaRangeTime());
     nearRangeOnLeft = true;

@@ -10,10 +10,10 @@ inline namespace tessarin {
 namespace {
 
 // A position in the image: column, row, latitude and longitude.
-bool readPosition(const std::vector<double>& place, double& latitude, double& longitude) {
-    if (place.size() != 4) return false;
-    latitude = place[2];
-    longitude = place[3];
+bool readPosition(const std::vector<double>& position, double& latitude, double& longitude) {
+    if (position.size() != 4) return false;
+    latitude = position[2];
+    longitude = position[3];
     return std::abs(latitude) <= 90 && std::abs(longitude) <= 180;
 }
 
@@ -100,9 +100,9 @@ bool RSDICEYE::LoadMetadata(const ISARSupportData& supportData, AppParameters& a
     if (!SetSideOfOrbit(metadata->GetLookSide(), metadata->GetOrbitDirection())) return false;
     setNearRangeSide();
     const std::string& level = metadata->GetProductLevel();
-    const bool known = level == "GRD" || level == "SLC";
-    inputDataCoordinate = known ? SARSysCnst::CoordinateRadar : SARSysCnst::CoordinateUnknown;
-    if (known) productType = level;
+    const bool isKnown = level == "GRD" || level == "SLC";
+    inputDataCoordinate = isKnown ? SARSysCnst::CoordinateRadar : SARSysCnst::CoordinateUnknown;
+    if (isKnown) productType = level;
     isSLC = level == "SLC";
     measurementFileNames.push_back(metadata->GetProductFile());
 
@@ -147,14 +147,14 @@ bool RSDICEYE::SetFirstAndLastLineTimeMJD() {
 bool RSDICEYE::ValidateInputs(bool) {
     const auto isMode = [&](const char* mode) { return SARUtilString::Compare(true, acquisitionMode, mode) == 0; };
     const auto isSpacing = [](const Numbers& spacings) { return !spacings.empty() && spacings[0] > 0; };
-    const double places[] = {sceneCentreLatitude, sceneCentreLongitude, sceneHeading, sceneReverseHeading,
+    const double angles[] = {sceneCentreLatitude, sceneCentreLongitude, sceneHeading, sceneReverseHeading,
                              firstNearLatitude, firstNearLongitude, firstFarLatitude, firstFarLongitude,
                              lastNearLatitude, lastNearLongitude, lastFarLatitude, lastFarLongitude,
                              incidenceAngleFarRange, incidenceAngleNearRange, incidenceAngleMidSwath};
     if (SARSysCnst::FamilyOf(sensorCode) == SARSysCnst::FamilyICEYE && averagePRF > 0 &&
         (isMode("Spotlight") || isMode("Scan") || isMode("Stripmap")) && std::abs(averageHeight) <= 15000 &&
         azimuthTimeIntervalSeconds > 0 && isSpacing(azimuthPixelSpacings) && isSpacing(rangePixelSpacings) && numberOfLines >= 1 &&
-        numberOfSamples >= 1 && std::all_of(std::begin(places), std::end(places), [](double value) { return std::isfinite(value); }) &&
+        numberOfSamples >= 1 && std::all_of(std::begin(angles), std::end(angles), [](double value) { return std::isfinite(value); }) &&
         polarizationList == Texts{"VV"} && (productType == "GRD" || productType == "SLC") &&
         inputDataCoordinate == SARSysCnst::CoordinateRadar && measurementFileNames.size() == 1)
         return true;

@@ -44,10 +44,10 @@ bool RSDRCM::SetDefaultParameters() {
 
 bool RSDRCM::SetImageGenerationParameters(const MetadataUtil::RCMImageGenerationParameters& node) {
     imageGenerationParameters = ImageGenerationParametersRCM::NewImageGenerationParametersRCM(node);
-    const auto* made = imageGenerationParameters.get();
-    return made && PopulatePolarizationList(made->GetProductPolarizations()) && SetProductType(made->GetProductType()) &&
-           ValidateProductType() && SetSlantRangeTime(made->GetTwoWaySlantRangeTimeToFirstSample()) &&
-           SetStartAndEndTimes(made->GetZeroDopplerAzimuthTimeOfTheFirstLine(), made->GetZeroDopplerAzimuthTimeOfTheLastLine());
+    const auto* record = imageGenerationParameters.get();
+    return record && PopulatePolarizationList(record->GetProductPolarizations()) && SetProductType(record->GetProductType()) &&
+           ValidateProductType() && SetSlantRangeTime(record->GetTwoWaySlantRangeTimeToFirstSample()) &&
+           SetStartAndEndTimes(record->GetZeroDopplerAzimuthTimeOfTheFirstLine(), record->GetZeroDopplerAzimuthTimeOfTheLastLine());
 }
 
 bool RSDRCM::SetSceneAttributes(const MetadataUtil::RCMSceneAttributes& node) {
@@ -178,13 +178,13 @@ RSD::TimeOrdering RSDRCM::SampleNumbersIncreaseWithRangeTime() const {
 
 bool RSDRCM::GetImageOrientationInformation(bool& flippedLeftRight, bool& flippedTopBottom, SatellitePassDirection& pass,
                                             TimeOrdering& lines, TimeOrdering& samples) const {
-    const bool known = imageReferenceAttributes && satellitePassDirectionCode != PassUnknown;
-    pass = known ? satellitePassDirectionCode : PassUnknown;
-    lines = known ? LineNumbersIncreaseWithAzimuthTime() : OrderUnknown;
-    samples = known ? SampleNumbersIncreaseWithRangeTime() : OrderUnknown;
+    const bool isKnown = imageReferenceAttributes && satellitePassDirectionCode != PassUnknown;
+    pass = isKnown ? satellitePassDirectionCode : PassUnknown;
+    lines = isKnown ? LineNumbersIncreaseWithAzimuthTime() : OrderUnknown;
+    samples = isKnown ? SampleNumbersIncreaseWithRangeTime() : OrderUnknown;
     flippedLeftRight = samples == OrderDecreasing;
     flippedTopBottom = lines == OrderDecreasing;
-    return known;
+    return isKnown;
 }
 
 bool RSDRCM::SetImageIsFlippedLeftRightOrTopBottom() {
@@ -223,11 +223,11 @@ bool RSDRCM::PopulateFirstAndLastNearFarLatLon() {
     };
     if (!imageReferenceAttributes) return false;
     if (!IsImageFlippable(productType)) {
-        const auto place = [](const GeographicInformationRCM::Corner& corner) {
+        const auto pointOf = [](const GeographicInformationRCM::Corner& corner) {
             return std::tuple(0.0, corner.latitude, corner.longitude, corner.height);
         };
         const auto& corners = reference()->GetCorners();
-        return setAll(place(corners.upperLeft), place(corners.upperRight), place(corners.lowerLeft), place(corners.lowerRight));
+        return setAll(pointOf(corners.upperLeft), pointOf(corners.upperRight), pointOf(corners.lowerLeft), pointOf(corners.lowerRight));
     }
 
     double north, east, south, west;
@@ -284,10 +284,10 @@ bool RSDRCM::ValidateInputs(bool) {
 
 bool RSDRCM::SetStartAndEndTimeMJDs() {
     UTCTime start, stop;
-    const bool known = start.Set(startTime) && stop.Set(stopTime);
+    const bool areValid = start.Set(startTime) && stop.Set(stopTime);
     startTimeMJD = start.mjd;
     stopTimeMJD = stop.mjd;
-    return known && startTimeMJD != stopTimeMJD;
+    return areValid && startTimeMJD != stopTimeMJD;
 }
 
 bool RSDRCM::SetFirstAndLastLineTimeMJD() {

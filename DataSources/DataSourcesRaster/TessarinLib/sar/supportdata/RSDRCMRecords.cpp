@@ -8,8 +8,8 @@ inline namespace tessarin {
 
 namespace {
 
-void require(bool right) {
-    if (!right) throw std::invalid_argument("ERROR: Invalid input argument(s).");
+void require(bool condition) {
+    if (!condition) throw std::invalid_argument("ERROR: Invalid input argument(s).");
 }
 
 template <class Node> const Node& needed(const Node* node) {
@@ -28,45 +28,45 @@ bool isOneOf(const std::string& text, std::initializer_list<const char*> list) {
 
 // The acceleration of a satellite in the Earth-fixed frame: by the gravity of the flattened Earth, and by its rotation.
 PosVector accelerationOf(const OrbitStateVector& satellite) {
-    constexpr double mass = 3.986004418e14, flatness = 1.5 * 1.08263e-3 * 6378137 * 6378137, turn = 7.292115e-5;
+    constexpr double gravity = 3.986004418e14, oblateness = 1.5 * 1.08263e-3 * 6378137 * 6378137, rotation = 7.292115e-5;
     const auto& [x, y, z] = satellite.GetPosition();
     const auto& [vx, vy, vz] = satellite.GetVelocity();
-    const double squared = x * x + y * y + z * z, pull = -mass / (squared * std::sqrt(squared)), slant = 5 * z * z / squared;
-    const double across = pull * (1 + flatness / squared * (1 - slant)) + turn * turn;
-    return {x * across + 2 * turn * vy, y * across - 2 * turn * vx, z * pull * (1 + flatness / squared * (3 - slant))};
+    const double radius2 = x * x + y * y + z * z, pull = -gravity / (radius2 * std::sqrt(radius2)), latitudeTerm = 5 * z * z / radius2;
+    const double factor = pull * (1 + oblateness / radius2 * (1 - latitudeTerm)) + rotation * rotation;
+    return {x * factor + 2 * rotation * vy, y * factor - 2 * rotation * vx, z * pull * (1 + oblateness / radius2 * (3 - latitudeTerm))};
 }
 
 // Replaces the velocities by those of the free-flight trajectory that fits the positions best. The products' own are off by up to 0.4 m/s:
 // points seen at right angles to them would be displaced by 60 m.
 void fitVelocities(std::vector<OrbitStateVector*>& vectors) {
-    struct Fall { double seconds; PosVector way, speed; };  // since the first vector, relative to uniform motion with its velocity
+    struct Fall { double seconds; PosVector offset, velocity; };  // since the first vector, relative to uniform motion with its velocity
     std::vector<Fall> falls{{0, {0, 0, 0}, {0, 0, 0}}};
-    double middle = 0, squares = 0;
+    double meanTime = 0, squareSum = 0;
     for (size_t i = 1; i < vectors.size(); ++i) {
         const double step = (vectors[i]->GetTimeMJD() - vectors[i - 1]->GetTimeMJD()) * 86400;
-        const PosVector before = accelerationOf(*vectors[i - 1]), now = accelerationOf(*vectors[i]);
-        const auto [seconds, way, speed] = falls.back();
-        falls.push_back({seconds + step, way + speed * step + (before * 2 + now) * (step * step / 6), speed + (before + now) * (step / 2)});
-        middle += falls.back().seconds / double(vectors.size());
+        const PosVector a0 = accelerationOf(*vectors[i - 1]), a1 = accelerationOf(*vectors[i]);
+        const auto [seconds, offset, velocity] = falls.back();
+        falls.push_back({seconds + step, offset + velocity * step + (a0 * 2 + a1) * (step * step / 6), velocity + (a0 + a1) * (step / 2)});
+        meanTime += falls.back().seconds / double(vectors.size());
     }
-    PosVector first(0, 0, 0);
+    PosVector weightedSum(0, 0, 0);
     for (size_t i = 0; i < vectors.size(); ++i) {
-        const double seconds = falls[i].seconds - middle;
-        first = first + (vectors[i]->GetPosition() - falls[i].way) * seconds;
-        squares += seconds * seconds;
+        const double seconds = falls[i].seconds - meanTime;
+        weightedSum = weightedSum + (vectors[i]->GetPosition() - falls[i].offset) * seconds;
+        squareSum += seconds * seconds;
     }
     for (size_t i = 0; i < vectors.size(); ++i) {
         const auto& [x, y, z] = vectors[i]->GetPosition();
-        const auto [vx, vy, vz] = first / squares + falls[i].speed;
-        auto* const fitted = OrbitStateVector::NewOrbitStateVector(vectors[i]->GetTimeMJD(), x, y, z, vx, vy, vz);
-        if (fitted) delete std::exchange(vectors[i], fitted);  // vectors of the same time cannot be fitted
+        const auto [vx, vy, vz] = weightedSum / squareSum + falls[i].velocity;
+        auto* const newVector = OrbitStateVector::NewOrbitStateVector(vectors[i]->GetTimeMJD(), x, y, z, vx, vy, vz);
+        if (newVector) delete std::exchange(vectors[i], newVector);  // vectors of the same time cannot be fitted
     }
 }
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isNameCharacter(char c) { return isDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '-'; }
-bool isName(const std::string& text, size_t least, size_t most) {
-    return text.size() >= least && text.size() <= most && std::all_of(text.begin(), text.end(), isNameCharacter);
+bool isName(const std::string& text, size_t minLength, size_t maxLength) {
+    return text.size() >= minLength && text.size() <= maxLength && std::all_of(text.begin(), text.end(), isNameCharacter);
 }
 
 bool isCoefficientCount(size_t count) { return count >= 1 && count <= 5; }
@@ -242,8 +242,8 @@ Generation::ImageGenerationParametersRCM(const MetadataUtil::RCMImageGenerationP
         require(std::abs(conversion->GetTwoWaySlantRangeTimeToFirstSample() - slantRangeTime) <= 1e-13);
 
     const auto& files = node.GetDynamicProcessingParameterFile();
-    const auto named = std::count_if(files.begin(), files.end(), [](const std::string& file) { return !file.empty(); });
-    require(named >= 5 && files.size() <= 6);
+    const auto fileCount = std::count_if(files.begin(), files.end(), [](const std::string& file) { return !file.empty(); });
+    require(fileCount >= 5 && files.size() <= 6);
 }
 
 // Image
@@ -278,10 +278,10 @@ bool RSDRCM::ImageAttributesRCM::ValidatePixelDataStatistics() const {
         return !std::isnan(magnitude) || (!std::isnan(real) && !std::isnan(imaginary));
     };
     return std::all_of(ipdf.begin(), ipdf.end(), [&](const auto& entry) {
-        const auto middle = mean.find(entry.first), width = standardDeviation.find(entry.first);
-        return IsPolarizationSupportedBySensor(entry.first) && !entry.second.empty() && middle != mean.end() &&
-               width != standardDeviation.end() && areNumbers(middle->second) && areNumbers(width->second) &&
-               (std::get<0>(width->second) > 0 || std::get<2>(width->second) > 0);
+        const auto meanEntry = mean.find(entry.first), deviationEntry = standardDeviation.find(entry.first);
+        return IsPolarizationSupportedBySensor(entry.first) && !entry.second.empty() && meanEntry != mean.end() &&
+               deviationEntry != standardDeviation.end() && areNumbers(meanEntry->second) && areNumbers(deviationEntry->second) &&
+               (std::get<0>(deviationEntry->second) > 0 || std::get<2>(deviationEntry->second) > 0);
     });
 }
 
@@ -393,13 +393,13 @@ Geography::GeographicInformationRCM(const MetadataUtil::RCMGeographicInformation
     }
 
     if (const auto* map = node.GetMapProjection())
-        if (const auto* places = map->GetPositioningInformation()) {
+        if (const auto* points = map->GetPositioningInformation()) {
             const auto read = [](const MetadataUtil::RCMMapTiePoint* point) {
-                const auto* place = point ? point->GetGeodeticCoordinate() : nullptr;
-                return place ? Corner{place->GetLatitude(), place->GetLongitude(), place->GetHeight()} : Corner();
+                const auto* position = point ? point->GetGeodeticCoordinate() : nullptr;
+                return position ? Corner{position->GetLatitude(), position->GetLongitude(), position->GetHeight()} : Corner();
             };
-            corners = {read(places->GetUpperLeftCorner()), read(places->GetUpperRightCorner()), read(places->GetLowerRightCorner()),
-                       read(places->GetLowerLeftCorner())};
+            corners = {read(points->GetUpperLeftCorner()), read(points->GetUpperRightCorner()), read(points->GetLowerRightCorner()),
+                       read(points->GetLowerLeftCorner())};
         }
 
     if (const auto* from = node.GetRationalFunctions()) {

@@ -23,14 +23,14 @@ struct Metadata : ISARSupportData {
     MetadataUtil::RCMMetadata tree;
 };
 
-constexpr double turn = 1.076262e-3, speed = 7e6 * turn;  // of a satellite in orbit around the Earth
+constexpr double angularSpeed = 1.076262e-3, speed = 7e6 * angularSpeed;  // of a satellite in orbit around the Earth
 
 // A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early,
 // its positions are known to half a metre, and its velocities to 0.3 m/s.
 ComPtr<RadarSupportData> makeProduct(const Properties& changes = {}) {
     std::string orbit, points;
     for (int i = 0; i < 8; ++i) {
-        const double seconds = 1.5 * i - 2, angle = seconds * turn, error = 0.6 * (i / 2 % 2) - 0.3;
+        const double seconds = 1.5 * i - 2, angle = seconds * angularSpeed, error = 0.6 * (i / 2 % 2) - 0.3;
         char text[400];
         std::snprintf(text, sizeof text, R"(%s{"time": "2020-06-01T%s", "position": {"x": "%.9f", "y": "0", "z": "%.9f"},
             "velocity": {"x": "%.9f", "y": "0", "z": "%.9f"}})", i ? "," : "",
@@ -106,7 +106,7 @@ TEST(RSDRCM, imageOfAnAscendingPass) {
     EXPECT_GE(last->GetTimeMJD(), rsd->GetTimeFirstLineMJD() - 1e-10);
     EXPECT_NEAR(std::hypot(last->GetPosition().x, last->GetPosition().z), 7e6, 0.6);
     for (size_t i = 0; i < 9; ++i) {
-        const double angle = (1.5 * double(i) - 2) * turn;
+        const double angle = (1.5 * double(i) - 2) * angularSpeed;
         const auto& velocity = orbit->GetOrbitStateVector(i)->GetVelocity();
         EXPECT_NEAR(velocity.vx, -speed * std::sin(angle), 0.1) << i;
         EXPECT_NEAR(velocity.vz, speed * std::cos(angle), 0.1) << i;

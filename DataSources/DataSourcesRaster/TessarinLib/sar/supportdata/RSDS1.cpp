@@ -181,24 +181,24 @@ bool RSDS1::loadSwathParameters(const MetadataUtil::S1ProcessingInformation& fro
     for (const auto* entry : from.GetSwathProcParams()) {
         const auto *azimuth = entry->GetAzimuthProcessing(), *range = entry->GetRangeProcessing();
         if (!azimuth || !range || !SARUtil::IsValidSwathCode(entry->GetSwath(), sensorCode, nullptr)) return false;
-        const auto known = swathProcessingParams.find(entry->GetSwath());
-        if (known != swathProcessingParams.end() && known->second.contains(swathProcessingParamsKey)) continue;
+        const auto found = swathProcessingParams.find(entry->GetSwath());
+        if (found != swathProcessingParams.end() && found->second.contains(swathProcessingParamsKey)) continue;
 
-        auto made = std::make_unique<SwathProcParams>();
-        made->SetBand(swathProcessingParamsKey);
-        made->SetProcessorScalingFactor(entry->GetProcessorScalingFactor());
-        made->SetSensorCode(sensorCode);
-        made->SetSwath(entry->GetSwath());
-        made->SetLookBandWidth(azimuth->GetLookBandwidth(), range->GetLookBandwidth());
-        made->SetLookOverlap(azimuth->GetLookOverlap(), range->GetLookOverlap());
-        made->SetProcessingBandWidth(azimuth->GetProcessingBandwidth(), range->GetProcessingBandwidth());
+        auto parameters = std::make_unique<SwathProcParams>();
+        parameters->SetBand(swathProcessingParamsKey);
+        parameters->SetProcessorScalingFactor(entry->GetProcessorScalingFactor());
+        parameters->SetSensorCode(sensorCode);
+        parameters->SetSwath(entry->GetSwath());
+        parameters->SetLookBandWidth(azimuth->GetLookBandwidth(), range->GetLookBandwidth());
+        parameters->SetLookOverlap(azimuth->GetLookOverlap(), range->GetLookOverlap());
+        parameters->SetProcessingBandWidth(azimuth->GetProcessingBandwidth(), range->GetProcessingBandwidth());
         if (azimuth->GetNumberOfLooks() > 0 && range->GetNumberOfLooks() > 0)
-            made->SetNumberOfLooks(size_t(azimuth->GetNumberOfLooks()), size_t(range->GetNumberOfLooks()));
-        made->SetTotalBandWidth(azimuth->GetTotalBandwidth(), range->GetTotalBandwidth());
-        made->SetWindowCoefficients(azimuth->GetWindowCoefficient(), range->GetWindowCoefficient());
-        made->SetWindowType(azimuth->GetWindowType(), range->GetWindowType());
-        if (!made->Validate()) return false;
-        swathProcessingParams[entry->GetSwath()][swathProcessingParamsKey] = std::move(made);
+            parameters->SetNumberOfLooks(size_t(azimuth->GetNumberOfLooks()), size_t(range->GetNumberOfLooks()));
+        parameters->SetTotalBandWidth(azimuth->GetTotalBandwidth(), range->GetTotalBandwidth());
+        parameters->SetWindowCoefficients(azimuth->GetWindowCoefficient(), range->GetWindowCoefficient());
+        parameters->SetWindowType(azimuth->GetWindowType(), range->GetWindowType());
+        if (!parameters->Validate()) return false;
+        swathProcessingParams[entry->GetSwath()][swathProcessingParamsKey] = std::move(parameters);
     }
     return true;
 }

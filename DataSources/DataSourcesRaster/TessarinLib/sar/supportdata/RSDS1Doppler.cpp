@@ -16,22 +16,22 @@ const MetadataUtil::Sentinel1Metadata* treeOf(const ISARSupportData& supportData
 
 std::unique_ptr<RSDS1::DopplerCentroidEstimateS1> RSDS1::DopplerCentroidEstimateS1::NewDopplerCentroidEstimateS1(
     const MetadataUtil::S1DCEstimate& from) {
-    auto made = std::make_unique<DopplerCentroidEstimateS1>();
-    made->SetAzimuthTime(from.GetAzimuthTime());
-    made->error = from.GetDataDcRmsError();
-    made->errorAboveThreshold = from.GetDataDcRmsErrorAboveThreshold();
-    made->fineStart.Set(from.GetFineDceAzimuthStartTime());
-    made->fineStop.Set(from.GetFineDceAzimuthStopTime());
-    made->Set2WaySLTimeOriginForDCEstimate(from.GetT0());
-    made->SetDCPolyEstimatedFromData(from.GetDataDcPolynomial());
-    made->SetDCPolyEstimatedFromOrbitGeom(from.GetGeometryDcPolynomial());
-    for (const auto* entry : from.GetFineDceList()) made->fine.push_back({entry->GetSlantRangeTime(), entry->GetFrequency()});
-    return made->Validate() ? std::move(made) : nullptr;
+    auto estimate = std::make_unique<DopplerCentroidEstimateS1>();
+    estimate->SetAzimuthTime(from.GetAzimuthTime());
+    estimate->error = from.GetDataDcRmsError();
+    estimate->errorAboveThreshold = from.GetDataDcRmsErrorAboveThreshold();
+    estimate->fineStart.Set(from.GetFineDceAzimuthStartTime());
+    estimate->fineStop.Set(from.GetFineDceAzimuthStopTime());
+    estimate->Set2WaySLTimeOriginForDCEstimate(from.GetT0());
+    estimate->SetDCPolyEstimatedFromData(from.GetDataDcPolynomial());
+    estimate->SetDCPolyEstimatedFromOrbitGeom(from.GetGeometryDcPolynomial());
+    for (const auto* entry : from.GetFineDceList()) estimate->fine.push_back({entry->GetSlantRangeTime(), entry->GetFrequency()});
+    return estimate->Validate() ? std::move(estimate) : nullptr;
 }
 
 bool RSDS1::DopplerCentroidEstimateS1::check() {
     return fine.size() <= maxFineEstimates && error >= 0 && fineStart.IsValid() && fineStop.IsValid() &&
-           std::all_of(fine.begin(), fine.end(), [](const FineDce& one) { return one.slantRangeTime > 0 && !std::isnan(one.frequency); }) &&
+           std::all_of(fine.begin(), fine.end(), [](const FineDce& dce) { return dce.slantRangeTime > 0 && !std::isnan(dce.frequency); }) &&
            !GetDCPolyEstimatedFromData().empty() && !GetDCPolyEstimatedFromOrbitGeom().empty() && DopplerCentroidEstimate::check();
 }
 
@@ -40,14 +40,14 @@ RSDS1::DopplerCentroidCoefficientsS1::DopplerCentroidCoefficientsS1(const Dopple
                                   nullptr) {}
 
 RSD::List<RSD::DCPolynomial> RSDS1::GetDCEstimatePolynomialList(const std::string& swath, const ISARSupportData& supportData, RSD& rsd) {
-    auto* owner = dynamic_cast<RSDS1*>(&rsd);
+    auto* rsdS1 = dynamic_cast<RSDS1*>(&rsd);
     const auto* tree = treeOf(supportData);
     const auto* processing = tree && tree->GetImageAnnotation() ? tree->GetImageAnnotation()->GetProcessingInformation() : nullptr;
-    if (!owner || !processing) return {};
+    if (!rsdS1 || !processing) return {};
 
-    List<DopplerCentroidEstimate> made;
-    const auto known = owner->dcEstimateMap.find(swath);
-    const bool isNew = known == owner->dcEstimateMap.end();
+    List<DopplerCentroidEstimate> newEstimates;
+    const auto entry = rsdS1->dcEstimateMap.find(swath);
+    const bool isNew = entry == rsdS1->dcEstimateMap.end();
     if (isNew) {
         if (!tree->GetAdsHeader() || !tree->GetDopplerCentroid() ||
             SARUtilString::Compare(true, swath, tree->GetAdsHeader()->GetSwath()) != 0)
@@ -55,14 +55,14 @@ RSD::List<RSD::DCPolynomial> RSDS1::GetDCEstimatePolynomialList(const std::strin
         const auto& records = tree->GetDopplerCentroid()->GetDCEstimateList();
         if (records.size() > maxEstimates) return {};
         for (const auto* record : records) {
-            made.push_back(DopplerCentroidEstimateS1::NewDopplerCentroidEstimateS1(*record));
-            if (!made.back()) return {};
+            newEstimates.push_back(DopplerCentroidEstimateS1::NewDopplerCentroidEstimateS1(*record));
+            if (!newEstimates.back()) return {};
         }
     }
 
     const bool fromData = SARUtilString::Compare(true, processing->GetDcMethod(), "Data Analysis") == 0;
     List<DCPolynomial> polynomials;
-    for (const auto& estimate : isNew ? made : known->second) {
+    for (const auto& estimate : isNew ? newEstimates : entry->second) {
         Numbers values = fromData ? estimate->GetDCPolyEstimatedFromData() : estimate->GetDCPolyEstimatedFromOrbitGeom();
         double* coefficients = values.data();
         auto polynomial = std::make_unique<DCPolynomial>();
@@ -72,25 +72,25 @@ RSD::List<RSD::DCPolynomial> RSDS1::GetDCEstimatePolynomialList(const std::strin
             return {};
         polynomials.push_back(std::move(polynomial));
     }
-    if (isNew && !made.empty()) owner->dcEstimateMap[swath] = std::move(made);
+    if (isNew && !newEstimates.empty()) rsdS1->dcEstimateMap[swath] = std::move(newEstimates);
     return polynomials;
 }
 
 RSD::DopplerCentroidEstimate* RSDS1::GetDopplerCentroidEstimate(const std::string& swath, size_t index) {
-    const auto known = dcEstimateMap.find(swath);
-    return known != dcEstimateMap.end() && index < known->second.size() ? known->second[index].get() : nullptr;
+    const auto found = dcEstimateMap.find(swath);
+    return found != dcEstimateMap.end() && index < found->second.size() ? found->second[index].get() : nullptr;
 }
 
 std::unique_ptr<RSD::DopplerCentroidCoefficients> RSDS1::GetDopplerCentroidCoefficients(const std::string& swath, size_t index) const {
-    const auto known = dcEstimateMap.find(swath);
-    if (known == dcEstimateMap.end() || index >= known->second.size()) return nullptr;
-    return std::make_unique<DopplerCentroidCoefficientsS1>(*known->second[index]);
+    const auto found = dcEstimateMap.find(swath);
+    if (found == dcEstimateMap.end() || index >= found->second.size()) return nullptr;
+    return std::make_unique<DopplerCentroidCoefficientsS1>(*found->second[index]);
 }
 
 bool RSDS1::GetDopplerCentroidCoefficientsList(const std::string& swath, List<DopplerCentroidCoefficients>& list) const {
-    const auto known = dcEstimateMap.find(swath);
-    if (known == dcEstimateMap.end() || !list.empty()) return false;
-    for (const auto& estimate : known->second) list.push_back(std::make_unique<DopplerCentroidCoefficientsS1>(*estimate));
+    const auto found = dcEstimateMap.find(swath);
+    if (found == dcEstimateMap.end() || !list.empty()) return false;
+    for (const auto& estimate : found->second) list.push_back(std::make_unique<DopplerCentroidCoefficientsS1>(*estimate));
     return true;
 }
 

@@ -13,13 +13,13 @@ ComPtr<IRadarDataset> datasetOf(IUnknown* object) {
 }
 
 // Support data refer to the lines and columns of the image, except for products that were delivered in map coordinates.
-bool holdFor(IUnknown* object, IRadarSupportData* data) {
+bool areValidFor(IUnknown* object, IRadarSupportData* data) {
     const auto raster = query<IRaster>(object);
     if (!raster || showsWholeGrid(raster.get())) return true;
     Variant type;
     data->GetProperty(L"SAR_Product_ProductType"_bstr, type.Out());
-    const String product(type.Text());
-    return product == L"GEO" || product == L"GEC" || product == L"GCC" || product == L"GCD";
+    const String productType(type.Text());
+    return productType == L"GEO" || productType == L"GEC" || productType == L"GCC" || productType == L"GCD";
 }
 
 }
@@ -41,7 +41,7 @@ HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
     ComPtr<IStringArray> names;
     int32_t count = 0;
     if (FAILED(FindSupportData(source, &from)) || !from || FAILED(from->GetPropertyNames(&names)) || !names
-        || FAILED(names->get_Count(&count)) || count == 0 || !holdFor(source, from.get()))
+        || FAILED(names->get_Count(&count)) || count == 0 || !areValidFor(source, from.get()))
         return S_FALSE;
     if (FAILED(ConstructSupportData(target, &to)) || !to) return S_FALSE;
     HRESULT result = S_OK;
@@ -49,8 +49,8 @@ HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
         BString name;
         Variant value;
         if (FAILED(names->get_Element(i, &name)) || from->GetProperty(name, &value) != S_OK) continue;
-        const HRESULT written = to->SetProperty(name, value);
-        if (SUCCEEDED(result) && FAILED(written)) result = written;
+        const HRESULT status = to->SetProperty(name, value);
+        if (SUCCEEDED(result) && FAILED(status)) result = status;
     }
     return result;
 }

@@ -97,13 +97,13 @@ using Geography = RSDRecords::GeographicInformation;
 
 Geography::EllipsoidParameters* Geography::EllipsoidParameters::NewEllipsoidParameters(const std::string& name, const Numbers& datumShift,
     double terrainHeight, double semiMajorAxis, double semiMinorAxis) {
-    std::unique_ptr<EllipsoidParameters> made(new EllipsoidParameters);
-    made->name = name;
-    made->datumShift = datumShift;
-    made->terrainHeight = terrainHeight;
-    made->semiMajorAxis = semiMajorAxis;
-    made->semiMinorAxis = semiMinorAxis;
-    return made->Validate() ? made.release() : nullptr;
+    std::unique_ptr<EllipsoidParameters> parameters(new EllipsoidParameters);
+    parameters->name = name;
+    parameters->datumShift = datumShift;
+    parameters->terrainHeight = terrainHeight;
+    parameters->semiMajorAxis = semiMajorAxis;
+    parameters->semiMinorAxis = semiMinorAxis;
+    return parameters->Validate() ? parameters.release() : nullptr;
 }
 
 bool Geography::EllipsoidParameters::check() {
@@ -112,9 +112,9 @@ bool Geography::EllipsoidParameters::check() {
 }
 
 Geography::RationalFunctions* Geography::RationalFunctions::NewRationalFunctions(RationalFunctionValues values) {
-    std::unique_ptr<RationalFunctions> made(new RationalFunctions);
-    made->values = std::move(values);
-    return made->Validate() ? made.release() : nullptr;
+    std::unique_ptr<RationalFunctions> functions(new RationalFunctions);
+    functions->values = std::move(values);
+    return functions->Validate() ? functions.release() : nullptr;
 }
 
 bool Geography::RationalFunctions::check() {
@@ -181,9 +181,9 @@ bool Geography::GetImageBoundingBox(double& north, double& east, double& south, 
 }
 
 bool RSDRecords::OrbitInformation::GetFirstAndLastLineTimesOfStateVectors(double& first, double& last) const {
-    const bool known = !stateVectors.empty() && stateVectors.front() && stateVectors.back();
-    first = known ? stateVectors.front()->GetTimeMJD() : NAN;
-    last = known ? stateVectors.back()->GetTimeMJD() : NAN;
+    const bool hasVectors = !stateVectors.empty() && stateVectors.front() && stateVectors.back();
+    first = hasVectors ? stateVectors.front()->GetTimeMJD() : NAN;
+    last = hasVectors ? stateVectors.back()->GetTimeMJD() : NAN;
     return first >= 0 && last >= 0;
 }
 
@@ -318,9 +318,9 @@ double RangeConversion::GetSlantRangeOrigin() const {
 
 bool RangeConversion::append(const Numbers& values, Numbers& list) {
     if (values.empty()) return false;
-    const auto bad = std::find_if(values.begin(), values.end(), [](double value) { return std::isnan(value); });
-    list.insert(list.end(), values.begin(), bad);
-    return bad == values.end();
+    const auto firstNaN = std::find_if(values.begin(), values.end(), [](double value) { return std::isnan(value); });
+    list.insert(list.end(), values.begin(), firstNaN);
+    return firstNaN == values.end();
 }
 
 double Generation::GetAverageSlantRangeOrigin() const {

@@ -143,9 +143,9 @@ bool RSD::SetSatellitePassDirection(const std::string& direction) {
     satellitePassDirectionCode = PassUnknown;
     if (SARUtilString::Compare(true, direction, SARSysCnst::PASS_ASCENDING) == 0) satellitePassDirectionCode = PassAscending;
     if (SARUtilString::Compare(true, direction, SARSysCnst::PASS_DESCENDING) == 0) satellitePassDirectionCode = PassDescending;
-    const bool known = satellitePassDirectionCode != PassUnknown;
-    satellitePassDirection = known ? direction : std::string();
-    return known;
+    const bool isKnown = satellitePassDirectionCode != PassUnknown;
+    satellitePassDirection = isKnown ? direction : std::string();
+    return isKnown;
 }
 
 bool RSD::SetSensorCode() {

@@ -68,10 +68,10 @@ bool RSD::SetupDataLinks(AppParameters& from) {
 
     requestedPolarizations.insert(requestedPolarizations.end(), from.requestedPolarizations.begin(), from.requestedPolarizations.end());
     if (!requestedPolarizations.empty()) {
-        const std::set<std::string> wanted(requestedPolarizations.begin(), requestedPolarizations.end());
+        const std::set<std::string> polarizations(requestedPolarizations.begin(), requestedPolarizations.end());
         measurementFiles.clear();
         for (const auto& polarization : polarizationList)
-            if (wanted.contains(polarization)) measurementFiles.emplace_back(polarization, "");
+            if (polarizations.contains(polarization)) measurementFiles.emplace_back(polarization, "");
     }
     if (measurementFiles.empty())
         for (const auto& polarization : polarizationList) measurementFiles.emplace_back(polarization, "");
@@ -124,11 +124,11 @@ const std::string* RSD::FindMeasurementFile(const std::string& polarization, con
 
 bool RSD::SetSourceBands(const std::string& separator) {
     if (!requiredMeasurementData) return true;
-    const bool shared = measurementDataCalibrationRequired && measurementDataCalibrated;
+    const bool isCalibrated = measurementDataCalibrationRequired && measurementDataCalibrated;
     auto calibration = SARSysCnst::CalibrationNone;
     if (measurementDataCalibrationRequired) {
-        calibration = shared ? calibrationTypeOfCalibratedData : requestedCalibrationType;
-        ownsSourceBands = !shared;
+        calibration = isCalibrated ? calibrationTypeOfCalibratedData : requestedCalibrationType;
+        ownsSourceBands = !isCalibrated;
         if (calibration == SARSysCnst::CalibrationNotApplicable || calibration < SARSysCnst::CalibrationBeta0) return false;
     }
     if (measurementFiles.empty() || measurementFiles.size() > polarizationList.size() || polarizationList.size() > inputRasters.size())
@@ -136,24 +136,24 @@ bool RSD::SetSourceBands(const std::string& separator) {
 
     for (size_t i = 0; i < measurementFiles.size(); ++i) {
         auto& [polarization, file] = measurementFiles[i];
-        const auto isThis = [&, &wanted = polarization](const std::string& other) { return isSame(wanted, other); };
+        const auto isThis = [&, &name = polarization](const std::string& other) { return isSame(name, other); };
         if (polarization.empty()) return false;
         if (std::none_of(polarizationList.begin(), polarizationList.end(), isThis)) continue;
 
-        const std::string* found = FindMeasurementFile(polarization, separator);
-        if (!found) return false;
-        file = SARUtilString::ToLower(*found);
+        const std::string* fileName = FindMeasurementFile(polarization, separator);
+        if (!fileName) return false;
+        file = SARUtilString::ToLower(*fileName);
 
-        auto band = makeSourceBand(i, *found, calibration);
-        Band* made = band.get();
-        if (!made || !made->SetTileDimension(std::min<uint64_t>(preferTileSizeColumn, made->GetNumOfSamples()),
-                                             std::min<uint64_t>(preferTileSizeRow, made->GetNumOfLines())) ||
-            !AddSourceBand(*found, {made->GetBandRootName(), std::move(band)}))
+        auto band = makeSourceBand(i, *fileName, calibration);
+        Band* newBand = band.get();
+        if (!newBand || !newBand->SetTileDimension(std::min<uint64_t>(preferTileSizeColumn, newBand->GetNumOfSamples()),
+                                                   std::min<uint64_t>(preferTileSizeRow, newBand->GetNumOfLines())) ||
+            !AddSourceBand(*fileName, {newBand->GetBandRootName(), std::move(band)}))
             return false;
-        if (shared) putSourceBand(made->GetBandRootName(), made);
-        sourceBandNames.push_back(made->GetBandName());
+        if (isCalibrated) putSourceBand(newBand->GetBandRootName(), newBand);
+        sourceBandNames.push_back(newBand->GetBandName());
     }
-    return !allSourceBands.empty() && (shared || CalibrateInputData());
+    return !allSourceBands.empty() && (isCalibrated || CalibrateInputData());
 }
 
 std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string& file, SARSysCnst::RadiometricCalibration calibration) {

@@ -19,18 +19,18 @@ bool isIncidence(double value) { return value >= 0 && value <= 90; }
 
 bool RSD::SetStartAndEndTimeMJDs() {
     UTCTime start, stop;
-    const bool known = start.Set(startTime) && stop.Set(stopTime);
+    const bool areValid = start.Set(startTime) && stop.Set(stopTime);
     startTimeMJD = start.mjd;
     stopTimeMJD = stop.mjd;
-    return known && stopTimeMJD > startTimeMJD;
+    return areValid && stopTimeMJD > startTimeMJD;
 }
 
-bool RSD::AddOrbitStateVector(const MetadataUtil::StateVectorNode* from) {
-    if (!from) return false;
-    auto* vector =
-        OrbitStateVector::NewOrbitStateVector(from->GetTimeMJD(), from->GetPositionX(), from->GetPositionY(), from->GetPositionZ(),
-                                              from->GetVelocityX(), from->GetVelocityY(), from->GetVelocityZ());
-    return AddOrbitStateVectorObject(&vector);
+bool RSD::AddOrbitStateVector(const MetadataUtil::StateVectorNode* vector) {
+    if (!vector) return false;
+    auto* copy =
+        OrbitStateVector::NewOrbitStateVector(vector->GetTimeMJD(), vector->GetPositionX(), vector->GetPositionY(), vector->GetPositionZ(),
+                                              vector->GetVelocityX(), vector->GetVelocityY(), vector->GetVelocityZ());
+    return AddOrbitStateVectorObject(&copy);
 }
 
 bool RSD::SetSideOfOrbit(const std::string& lookSide, const std::string& passDirection) {
@@ -149,9 +149,9 @@ bool RSD::PopulateFirstAndLastNearFarLatLonFromForwardProjection() {
             std::erase_if(points, [&](const PosVector& point) { return (dot(point - satellite, toTheRight) < 0) != looksLeft; });
             if (points.empty()) return false;
             for (const auto& point : points) sum = sum + point;
-            const PosVector place = sum / double(points.size());
+            const PosVector mean = sum / double(points.size());
             double height = 0;
-            rq_cart_to_curv(6378137.0, 0.006694379990141381, place.x, place.y, place.z, &corner.latitude, &corner.longitude, &height);
+            rq_cart_to_curv(6378137.0, 0.006694379990141381, mean.x, mean.y, mean.z, &corner.latitude, &corner.longitude, &height);
             corner.latitude *= SARSysCnst::RAD_TO_DEG;
             corner.longitude *= SARSysCnst::RAD_TO_DEG;
             if (size_t raster = 0; !terrainModel->FindDEMRasterTile(corner.latitude, corner.longitude, raster)) return false;

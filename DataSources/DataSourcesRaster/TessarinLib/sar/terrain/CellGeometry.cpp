@@ -10,38 +10,38 @@ namespace TerrainFlattening {
 
 CellGeometry geometryOf(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite) {
     constexpr double degrees = 180 / std::numbers::pi;
-    constexpr double level = 1e-3;  // degrees: rounding and the curvature of the earth are not slopes
+    constexpr double minSlope = 1e-3;  // degrees: rounding and the curvature of the earth are not slopes
     const auto arc = [](double cosine) { return std::acos(std::clamp(cosine, -1.0, 1.0)); };
     CellGeometry view{};
 
-    const PosVector centre = ground.centre(), way = satellite - centre;
-    view.slantRange = length(way);
-    const PosVector look = way / view.slantRange;
+    const PosVector centre = ground.centre(), lineOfSight = satellite - centre;
+    view.slantRange = length(lineOfSight);
+    const PosVector look = lineOfSight / view.slantRange;
     view.depressionAngle = std::asin(std::clamp(dot(satellite, look) / length(satellite), -1.0, 1.0)) * degrees;
 
-    const PosVector first = cross(ground.southEast - ground.southWest, ground.northWest - ground.southWest);
-    const PosVector second = cross(ground.northEast - ground.northWest, ground.northEast - ground.southEast);
-    const double size = length(first), towards = dot(first, look);
-    view.surfaceArea = (size + length(second)) / 2;
-    view.illuminatedArea = (std::max(towards, 0.0) + std::max(dot(second, look), 0.0)) / 2;
-    const double local = arc(towards / size);
+    const PosVector firstNormal = cross(ground.southEast - ground.southWest, ground.northWest - ground.southWest);
+    const PosVector secondNormal = cross(ground.northEast - ground.northWest, ground.northEast - ground.southEast);
+    const double firstArea = length(firstNormal), projectedArea = dot(firstNormal, look);
+    view.surfaceArea = (firstArea + length(secondNormal)) / 2;
+    view.illuminatedArea = (std::max(projectedArea, 0.0) + std::max(dot(secondNormal, look), 0.0)) / 2;
+    const double localAngle = arc(projectedArea / firstArea);
 
-    const PosVector below = ellipsoid.centre(), flatWay = satellite - below;
+    const PosVector ellipsoidCentre = ellipsoid.centre(), ellipsoidLineOfSight = satellite - ellipsoidCentre;
     constexpr double a2 = 6378137.0 * 6378137.0, b2 = 6356752.314245179 * 6356752.314245179;
-    const PosVector normal(below.x / a2, below.y / a2, below.z / b2);
-    view.ellipsoidSlantRange = length(flatWay);
-    const double reference = arc(dot(normal, flatWay) / (length(normal) * view.ellipsoidSlantRange));
+    const PosVector normal(ellipsoidCentre.x / a2, ellipsoidCentre.y / a2, ellipsoidCentre.z / b2);
+    view.ellipsoidSlantRange = length(ellipsoidLineOfSight);
+    const double referenceAngle = arc(dot(normal, ellipsoidLineOfSight) / (length(normal) * view.ellipsoidSlantRange));
 
-    view.localIncidenceAngle = local * degrees;
-    view.referenceIncidenceAngle = reference * degrees;
-    view.terrainSlope = (reference - local) * degrees;
-    if (std::abs(view.terrainSlope) < level) view.terrainSlope = 0;
-    view.foreshortening = std::clamp(1 - std::sin(local) / std::sin(reference), 0.0, 1.0);
+    view.localIncidenceAngle = localAngle * degrees;
+    view.referenceIncidenceAngle = referenceAngle * degrees;
+    view.terrainSlope = (referenceAngle - localAngle) * degrees;
+    if (std::abs(view.terrainSlope) < minSlope) view.terrainSlope = 0;
+    view.foreshortening = std::clamp(1 - std::sin(localAngle) / std::sin(referenceAngle), 0.0, 1.0);
 
     view.flags = ComputedNode;
-    if (towards < 0) {
+    if (projectedArea < 0) {
         view.flags |= ShadowNode;
-    } else if (dot(cross(first, look), cross(centre, look)) < 0) {
+    } else if (dot(cross(firstNormal, look), cross(centre, look)) < 0) {
         view.flags |= LayoverNode;
         view.localIncidenceAngle *= -1;
     } else if (view.terrainSlope > 0) {

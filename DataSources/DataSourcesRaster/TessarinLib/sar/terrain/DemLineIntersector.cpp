@@ -80,20 +80,20 @@ PosVector DemLineIntersector::pointAt(double latitude, double longitude) const {
 }
 
 // The longitude on a row, or the latitude on a column, where the terrain crosses the plane; NaN without a crossing.
-double DemLineIntersector::findOnPlane(bool alongRow, double fixed, const PosVector& satellite, const VelVector& normal) const {
+double DemLineIntersector::findOnPlane(bool alongRow, double fixedCoordinate, const PosVector& satellite, const VelVector& normal) const {
     const auto distance = [&](double value) {
-        return dot(satellite - (alongRow ? pointAt(fixed, value) : pointAt(value, fixed)), normal);
+        return dot(satellite - (alongRow ? pointAt(fixedCoordinate, value) : pointAt(value, fixedCoordinate)), normal);
     };
-    const double outward = alongRow ? -0.1 : 0.1;  // from the first end of the bracket
-    const auto kept = [&](double value) { return alongRow ? value : std::clamp(value, -90.0, 90.0); };
+    const double outwardStep = alongRow ? -0.1 : 0.1;  // from the first end of the bracket
+    const auto clampLatitude = [&](double value) { return alongRow ? value : std::clamp(value, -90.0, 90.0); };
     double a = alongRow ? west + cellWidth : north - cellSizeY;
     double b = alongRow ? a + (columns - 2) * cellWidth : a - (rows - 2) * cellSizeY;
     double atA = distance(a), atB = distance(b);
     if (std::isnan(atA) || std::isnan(atB)) return NAN;
     for (int pass = 0; pass < 100 && !(atA * atB < 0); ++pass) {
         double &end = std::abs(atB) > std::abs(atA) ? a : b, &atEnd = &end == &a ? atA : atB;
-        end = kept(end + (&end == &a ? outward : -outward));
-        if (const double moved = distance(end); !std::isnan(moved)) atEnd = moved;
+        end = clampLatitude(end + (&end == &a ? outwardStep : -outwardStep));
+        if (const double newDistance = distance(end); !std::isnan(newDistance)) atEnd = newDistance;
     }
     if (atA * atB > 0) return NAN;
     for (int pass = 0; pass < 100; ++pass) {
@@ -122,21 +122,21 @@ std::vector<PosVector> DemLineIntersector::Intersect(double slantRange, const Po
     };
     std::vector<Sample> profile;
     for (int i = 0, end = (walksRows ? rows : columns) - 1; i < end; ++i) {
-        const double fixed = walksRows ? north - (i + 0.5) * cellSizeY : west + (i + 0.5) * cellWidth;
-        const double found = findOnPlane(walksRows, fixed, satellite, velocity);
-        const PosVector point = walksRows ? pointAt(fixed, found) : pointAt(found, fixed);
+        const double fixedCoordinate = walksRows ? north - (i + 0.5) * cellSizeY : west + (i + 0.5) * cellWidth;
+        const double found = findOnPlane(walksRows, fixedCoordinate, satellite, velocity);
+        const PosVector point = walksRows ? pointAt(fixedCoordinate, found) : pointAt(found, fixedCoordinate);
         if (point.IsValid()) profile.push_back({point, length(point - satellite) - slantRange});
     }
     std::vector<PosVector> points;
-    const auto cross = [&](const Sample& a, const Sample& b) {
+    const auto addCrossing = [&](const Sample& a, const Sample& b) {
         points.push_back((b.point * a.error - a.point * b.error) / (a.error - b.error));
     };
     for (size_t i = 1; i < profile.size(); ++i)
-        if (profile[i - 1].error * profile[i].error <= 0) cross(profile[i - 1], profile[i]);
+        if (profile[i - 1].error * profile[i].error <= 0) addCrossing(profile[i - 1], profile[i]);
     if (points.empty() && profile.size() >= 2) {
         const bool atStart = std::abs(profile.back().error) > std::abs(profile.front().error);
         const size_t first = atStart ? 0 : profile.size() - 2;
-        cross(profile[first], profile[first + 1]);
+        addCrossing(profile[first], profile[first + 1]);
     }
     return points;
 }

@@ -26,7 +26,7 @@ private:
     float cellHeight(int column, int row) const;  // outside the raster: that of the nearest cell; NaN if missing
     PosVector cellPoint(int column, int row) const;
     PosVector pointAt(double latitude, double longitude) const;
-    double findOnPlane(bool alongRow, double fixed, const PosVector& satellite, const VelVector& normal) const;
+    double findOnPlane(bool alongRow, double fixedCoordinate, const PosVector& satellite, const VelVector& normal) const;
 
     ComPtr<IRaster> raster;
     int columns = 0, rows = 0, tileColumns = 0;

@@ -12,7 +12,7 @@ namespace {
 class NormalizedArea {
 public:
     NormalizedArea(const Scene& scene, const Grid<double>& area, const Grid<double>& angles, int32_t firstRow, int32_t firstColumn)
-        : scene(scene), area(area), angles(angles), firstRow(firstRow), firstColumn(firstColumn), detected(!scene.rsd->IsSLC()) {
+        : scene(scene), area(area), angles(angles), firstRow(firstRow), firstColumn(firstColumn), isDetected(!scene.rsd->IsSLC()) {
         if (scene.rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar) tiePoints = scene.rsd->GetTiePointGridIncidenceAngle();
     }
 
@@ -26,7 +26,7 @@ public:
         return value == scene.outputNoData ? NAN : value * scene.pixelAreaInverse;
     }
     double Project(double share, int64_t row, int64_t column) const {
-        if (!detected) return share;
+        if (!isDetected) return share;
         const double angle = tiePoints ? tiePoints->GetPixelValue(size_t(firstRow + row), size_t(firstColumn + column))
                                        : angles[row][column];
         return share / std::sin(angle * 0.017453292519943295);
@@ -36,7 +36,7 @@ private:
     const Scene& scene;
     const Grid<double>&area, &angles;
     int32_t firstRow, firstColumn;
-    bool detected;
+    bool isDetected;
     const TiePointGrid* tiePoints = nullptr;
 };
 

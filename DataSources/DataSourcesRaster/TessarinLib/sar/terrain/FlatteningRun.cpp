@@ -49,12 +49,12 @@ void copyNoData(const PixelPlane& from, double noData, std::vector<float>& pixel
 }
 
 // Whether a call succeeded. A failure without error information is reported by its code.
-bool succeeded(HRESULT result) {
+bool succeeded(HRESULT status) {
     ERRORINFO newest{};
     const auto errors = createObject<IErrorRecords>(CLSID_ErrorChain);
-    if (FAILED(result) && (FAILED(errors->GetBasicErrorInfo(0, &newest)) || newest.hrError != result))
-        RasterUtil::ChainError(result, IRaster::iid, L"Radar");
-    return SUCCEEDED(result);
+    if (FAILED(status) && (FAILED(errors->GetBasicErrorInfo(0, &newest)) || newest.hrError != status))
+        RasterUtil::ChainError(status, IRaster::iid, L"Radar");
+    return SUCCEEDED(status);
 }
 
 HRESULT createBlock(IRaster* raster, int32_t columns, int32_t rows, ComPtr<IPixelBlock>& block, PixelPlane& plane) {
@@ -72,15 +72,15 @@ public:
         if (!raster) RETURN_IF_FAILED(HxCreateInstance(CLSID_GeneralRaster, raster));
         const auto bands = query<IRasterBandCollection>(raster);
         const auto names = query<IRasterKeyProperties>(raster);
-        const auto more = query<IRasterBandCollection>(ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster()));
+        const auto newBands = query<IRasterBandCollection>(ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster()));
         int32_t count = 0;
         ComPtr<IRasterBand> band;
-        if (!bands || !names || !more) return E_NOINTERFACE;
+        if (!bands || !names || !newBands) return E_NOINTERFACE;
         RETURN_IF_FAILED(bands->get_Count(&count));
-        RETURN_IF_FAILED(bands->AppendBands(more.get()));
-        RETURN_IF_FAILED(more->Item(0, &band));
+        RETURN_IF_FAILED(bands->AppendBands(newBands.get()));
+        RETURN_IF_FAILED(newBands->Item(0, &band));
         RETURN_IF_FAILED(ShowStoredPixels(band.get(), raster.get()));  // its cells need not be square
-        origin = product.GetSourceBand();
+        sourceBand = product.GetSourceBand();
         return names->SetBandProperty(L"BandName"_bstr, count, Variant(String(std::wstring(name.begin(), name.end()))));
     }
     bool empty() const { return !raster; }
@@ -89,29 +89,29 @@ public:
     HRESULT save(const std::wstring& path, bool asBytes = false) const {
         String folder, name;
         ComPtr<IWorkspace> workspace;
-        ComPtr<IDataset> saved;
+        ComPtr<IDataset> dataset;
         RETURN_IF_FAILED(SplitPath(path.c_str(), folder, name));
         const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
         if (!factory) return E_FAIL;
         RETURN_IF_FAILED(factory->OpenFromFile(BString(folder), 0, &workspace));
         const auto properties = query<IRasterProps>(raster);
-        const auto target = query<ISaveAs>(raster);
-        if (!workspace || !properties || !target) return E_FAIL;
+        const auto saveAs = query<ISaveAs>(raster);
+        if (!workspace || !properties || !saveAs) return E_FAIL;
         if (asBytes) RETURN_IF_FAILED(properties->put_PixelType(rstPixelU8));
-        RETURN_IF_FAILED(target->SaveAs(BString(name), workspace.get(), BString(L"TIFF"), &saved));
+        RETURN_IF_FAILED(saveAs->SaveAs(BString(name), workspace.get(), BString(L"TIFF"), &dataset));
 
-        const auto* stream = origin->GetImageInputStream();
-        const auto place = query<IGeoDatasetSchemaEdit2>(saved);
-        if (!stream || !place) return S_OK;
-        if (stream->GetGeodataXform()) RETURN_IF_FAILED(place->AlterGeodataXform(stream->GetGeodataXform().get()));
+        const auto* stream = sourceBand->GetImageInputStream();
+        const auto schemaEdit = query<IGeoDatasetSchemaEdit2>(dataset);
+        if (!stream || !schemaEdit) return S_OK;
+        if (stream->GetGeodataXform()) RETURN_IF_FAILED(schemaEdit->AlterGeodataXform(stream->GetGeodataXform().get()));
         if (const auto reference = stream->GetSpatialReference(); IsValidSpatialReference(reference.get()))  // otherwise in the transform
-            RETURN_IF_FAILED(place->AlterSpatialReference(reference.get()));
+            RETURN_IF_FAILED(schemaEdit->AlterSpatialReference(reference.get()));
         return S_OK;
     }
 
 private:
     ComPtr<IRaster> raster;
-    const Band* origin = nullptr;
+    const Band* sourceBand = nullptr;
 };
 
 }
@@ -161,24 +161,24 @@ bool RadiometricTerrainFlatteningOperator::flattenImage() {
     require(cutIntoTiles(tiles) && GetSourceBands(sources));
     if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
         require(reachesGround(scene, tiles), "The terrain model does not cover the image.");
-    const auto done = guarded([&] {
+    const auto status = guarded([&] {
         TileGeometry geometries[2];
-        RasterStatusHelper status;
-        status.FireStart(0, int32_t(tiles.size()));
-        for (size_t ahead = 0; ahead <= tiles.size(); ++ahead) {
+        RasterStatusHelper progress;
+        progress.FireStart(0, int32_t(tiles.size()));
+        for (size_t next = 0; next <= tiles.size(); ++next) {
             RETURN_IF_FAILED(runWorkers(1 + int64_t(sources.size()), usefulWorkers(), [&](int64_t item, int32_t) {
-                if (item > 0) return ahead > 0 ? writeTile(sources[size_t(item - 1)], tiles[ahead - 1], geometries[(ahead - 1) % 2]) : S_OK;
-                if (ahead == tiles.size()) return S_OK;
-                prepare(tiles[ahead], geometries[ahead % 2]);
-                return simulate(tiles[ahead], geometries[ahead % 2]) ? S_OK : E_INVALIDARG;
+                if (item > 0) return next > 0 ? writeTile(sources[size_t(item - 1)], tiles[next - 1], geometries[(next - 1) % 2]) : S_OK;
+                if (next == tiles.size()) return S_OK;
+                prepare(tiles[next], geometries[next % 2]);
+                return simulate(tiles[next], geometries[next % 2]) ? S_OK : E_INVALIDARG;
             }));
-            VARIANT_BOOL goesOn = VARIANT_TRUE;
-            if (ahead > 0) status.FirePosition(int32_t(ahead));
-            if (SUCCEEDED(status.FireContinue(&goesOn)) && !goesOn) return E_ABORT;
+            VARIANT_BOOL shouldContinue = VARIANT_TRUE;
+            if (next > 0) progress.FirePosition(int32_t(next));
+            if (SUCCEEDED(progress.FireContinue(&shouldContinue)) && !shouldContinue) return E_ABORT;
         }
         return S_OK;
     });
-    return succeeded(done);
+    return succeeded(status);
 }
 
 bool RadiometricTerrainFlatteningOperator::simulate(const TileWindow& window, TileGeometry& geometry) const {
@@ -195,8 +195,8 @@ bool RadiometricTerrainFlatteningOperator::simulate(const TileWindow& window, Ti
 }
 
 void RadiometricTerrainFlatteningOperator::prepare(const TileWindow& window, TileGeometry& geometry) const {
-    const auto start = [&](auto& grid, bool wanted, auto value) {
-        if (wanted) grid.reset(window.rows, window.columns, value);
+    const auto start = [&](auto& grid, bool requested, auto value) {
+        if (requested) grid.reset(window.rows, window.columns, value);
     };
     const bool hasIncidence = rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar && rsd->GetTiePointGridIncidenceAngle();
     start(geometry.illuminatedArea, true, 0.0);
@@ -282,31 +282,31 @@ bool RadiometricTerrainFlatteningOperator::fillTarget(const TileGeometry& geomet
 
 bool RadiometricTerrainFlatteningOperator::saveProducts() const {
     const auto& paths = rsd->GetApplicationSpecificParameters();
-    bool saved = true;
+    bool allSaved = true;
     const auto save = [&](const BandStack& bands, const wchar_t* key, bool asBytes = false) {
         const auto path = paths.find(key);
         if (path == paths.end() || path->second.empty() || bands.empty()) return;
-        saved &= succeeded(guarded([&] { return bands.save(path->second, asBytes); }));
+        allSaved &= succeeded(guarded([&] { return bands.save(path->second, asBytes); }));
     };
-    BandStack flattened, geometry;
+    BandStack flattenedBands, geometryBands;
     for (auto entry = targetBands.rbegin(); entry != targetBands.rend(); ++entry)
         if (entry->first.starts_with("Gamma0_") || entry->first.starts_with("Sigma0_"))
-            saved &= succeeded(flattened.add(*entry->second, entry->second->GetPolarization()));
-    save(flattened, L"TargetPath");
+            allSaved &= succeeded(flattenedBands.add(*entry->second, entry->second->GetPolarization()));
+    save(flattenedBands, L"TargetPath");
     for (const auto& [name, band] : targetBands) {
         for (const auto& [product, key] : {std::pair("SimulatedImage", L"SimulatedImageOutputPath"),
                                            {"IncidentAngle", L"LocalIncidentAngleOutputPath"},
                                            {"ShadowMask", L"GeometricDistortionMasksOutputPath"}}) {
-            BandStack single;
+            BandStack stack;
             if (name != product) continue;
-            saved &= succeeded(single.add(*band, name));
-            save(single, key, name == "ShadowMask");
+            allSaved &= succeeded(stack.add(*band, name));
+            save(stack, key, name == "ShadowMask");
         }
         if (name == "IncidentAngle" || name == "ForeshorteningRatio" || name == "TerrainSlope" || name == "LookAngle")
-            saved &= succeeded(geometry.add(*band, name));
+            allSaved &= succeeded(geometryBands.add(*band, name));
     }
-    save(geometry, L"GeometricDistortionOutputPath");
-    return saved;
+    save(geometryBands, L"GeometricDistortionOutputPath");
+    return allSaved;
 }
 
 bool RadiometricTerrainFlatteningOperator::ComputeTile(const float* pixels, int32_t rows, int32_t columns, IPnt* position,
@@ -316,22 +316,22 @@ bool RadiometricTerrainFlatteningOperator::ComputeTile(const float* pixels, int3
     if (!pixels || !position || FAILED(position->QueryCoords(&x, &y)) || !results.empty()) return false;
     if (!(std::abs(x) < 1e9 && std::abs(y) < 1e9)) return false;
     const auto codes = products && !products->empty() ? *products : std::vector{SARSysCnst::ProductGamma0};
-    const auto wants = [&](SARSysCnst::SARProductCode code) { return std::find(codes.begin(), codes.end(), code) != codes.end(); };
-    if (!AcceptableRequestedSARProducts(codes) || wants(SARSysCnst::ProductForeshorteningRatio) || wants(SARSysCnst::ProductIncidentAngle)
-        || wants(SARSysCnst::ProductLookAngle) || wants(SARSysCnst::ProductTerrainSlope))
+    const auto has = [&](SARSysCnst::SARProductCode code) { return std::find(codes.begin(), codes.end(), code) != codes.end(); };
+    if (!AcceptableRequestedSARProducts(codes) || has(SARSysCnst::ProductForeshorteningRatio) || has(SARSysCnst::ProductIncidentAngle)
+        || has(SARSysCnst::ProductLookAngle) || has(SARSysCnst::ProductTerrainSlope))
         return false;
 
     const TileWindow block{int32_t(std::lround(y)), int32_t(std::lround(x)), rows, columns};
-    const TileWindow inside{std::max(block.firstRow, 0), std::max(block.firstColumn, 0), rows + std::min(block.firstRow, 0),
-                            columns + std::min(block.firstColumn, 0)};
-    if (inside.rows < 2 || inside.columns < 2) return false;
-    const bool sigma0 = wants(SARSysCnst::ProductSigma0);
+    const TileWindow tile{std::max(block.firstRow, 0), std::max(block.firstColumn, 0), rows + std::min(block.firstRow, 0),
+                          columns + std::min(block.firstColumn, 0)};
+    if (tile.rows < 2 || tile.columns < 2) return false;
+    const bool sigma0 = has(SARSysCnst::ProductSigma0);
     TileGeometry geometry;
-    geometry.illuminatedArea = {inside.rows, inside.columns, 0};
-    if (sigma0 || scene.sigma0Requested) geometry.sigma0Area = {inside.rows, inside.columns, 0};
-    geometry.layoverShadowMask = {inside.rows, inside.columns, NoGeometry};
-    geometry.referenceIncidenceAngleGrid = {inside.rows, inside.columns, NAN};
-    if (!simulate(inside, geometry)) return false;
+    geometry.illuminatedArea = {tile.rows, tile.columns, 0};
+    if (sigma0 || scene.sigma0Requested) geometry.sigma0Area = {tile.rows, tile.columns, 0};
+    geometry.layoverShadowMask = {tile.rows, tile.columns, NoGeometry};
+    geometry.referenceIncidenceAngleGrid = {tile.rows, tile.columns, NAN};
+    if (!simulate(tile, geometry)) return false;
     auto gamma0 = OutputNormalizedImage(scene, pixels, geometry.illuminatedArea, geometry.referenceIncidenceAngleGrid, block);
     auto surface = sigma0 ? OutputNormalizedImage(scene, pixels, geometry.sigma0Area, geometry.referenceIncidenceAngleGrid, block)
                           : nullptr;
@@ -339,7 +339,7 @@ bool RadiometricTerrainFlatteningOperator::ComputeTile(const float* pixels, int3
     results.reserve(3);
     results.emplace_back(SARSysCnst::ProductGamma0, gamma0.release());
     if (sigma0) results.emplace_back(SARSysCnst::ProductSigma0, surface.release());
-    if (wants(SARSysCnst::ProductSimulatedImage)) results.emplace_back(SARSysCnst::ProductSimulatedImage, nullptr);
+    if (has(SARSysCnst::ProductSimulatedImage)) results.emplace_back(SARSysCnst::ProductSimulatedImage, nullptr);
     return true;
 }
 

@@ -51,13 +51,13 @@ HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
         throw std::runtime_error("cannot compute lat,lon,height");
 
     std::vector<double*> rows;
-    const auto read = [&](size_t index, const GeographicBox& extent, double turn) {
-        const auto least = [&](double wanted, double edge, double step) { return std::floor((wanted - edge) / step - 0.5) - 1; };
+    const auto read = [&](size_t index, const GeographicBox& extent, double shift) {
+        const auto firstCell = [&](double high, double low, double step) { return std::floor((high - low) / step - 0.5) - 1; };
         if (grid.heights.empty()) {  // the first raster's cells, and one more on each side
-            const double firstRow = least(extent.north, box.north, grid.rowStep);
-            const double firstColumn = least(box.west, extent.west + turn, grid.columnStep);
+            const double firstRow = firstCell(extent.north, box.north, grid.rowStep);
+            const double firstColumn = firstCell(box.west, extent.west + shift, grid.columnStep);
             grid.top = extent.north - (firstRow + 0.5) * grid.rowStep;
-            grid.left = extent.west + turn + (firstColumn + 0.5) * grid.columnStep;
+            grid.left = extent.west + shift + (firstColumn + 0.5) * grid.columnStep;
             const double rowCount = std::ceil((grid.top - box.south) / grid.rowStep) + 2;
             const double columnCount = std::ceil((box.east - grid.left) / grid.columnStep) + 2;
             if (!(rowCount * columnCount < 1e9)) throw std::runtime_error("cannot compute lat,lon,height");
@@ -65,8 +65,8 @@ HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
             for (int64_t row = 0; row < grid.heights.rows(); ++row) rows.push_back(grid.heights[row]);
         }
         const auto window = createObject<IEnvelope>(CLSID_Envelope);
-        window->PutCoords(grid.left - turn, grid.top - double(grid.heights.rows()) * grid.rowStep,
-                          grid.left - turn + double(grid.heights.columns()) * grid.columnStep, grid.top);
+        window->PutCoords(grid.left - shift, grid.top - double(grid.heights.rows()) * grid.rowStep,
+                          grid.left - shift + double(grid.heights.columns()) * grid.columnStep, grid.top);
         if (!terrain->GetElevationsOnEnvelope(window.get(), rows.data(), index, size_t(grid.heights.columns()),
                                               size_t(grid.heights.rows()), scene.rsd->GetApplyGeoid()))
             throw std::runtime_error("The heights can't be read.");
@@ -78,8 +78,8 @@ HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
         if (!properties || FAILED(properties->get_Extent(&envelope)) || !envelope ||
             FAILED(envelope->QueryCoords(&extent.west, &extent.south, &extent.east, &extent.north)))
             throw std::runtime_error("cannot compute lat,lon,height");
-        for (const double turn : {0.0, 360.0, -360.0})
-            if (box.crosses({extent.south, extent.north, extent.west + turn, extent.east + turn})) read(size_t(index), extent, turn);
+        for (const double shift : {0.0, 360.0, -360.0})
+            if (box.crosses({extent.south, extent.north, extent.west + shift, extent.east + shift})) read(size_t(index), extent, shift);
     }
     for (double& height : grid.heights)
         if (!isHeight(height)) height = NAN;

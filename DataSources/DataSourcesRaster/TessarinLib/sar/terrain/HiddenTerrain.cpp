@@ -10,7 +10,7 @@ namespace TerrainFlattening {
 
 namespace {
 
-constexpr int marks = 4;  // flags added here are shifted by this many bits, and start no search themselves
+constexpr int newFlagShift = 4;  // flags added here are shifted by this many bits, and start no search themselves
 
 // How the positions in the image change from one node to the next.
 struct Trend {
@@ -18,22 +18,22 @@ struct Trend {
 
     explicit Trend(const NodeGrid& nodes) {
         constexpr int64_t stride = 16;  // a sample is sufficient
-        double down = 0, across = 0;
+        double downCount = 0, acrossCount = 0;
         for (int64_t row = 0; row + 1 < nodes.rows(); row += stride)
             for (int64_t column = nodes.span(row).begin; column + 1 < nodes.span(row).end; column += stride) {
                 const Node &node = nodes[row][column], &below = nodes[row + 1][column], &right = nodes[row][column + 1];
                 if (node.flags && below.flags) {
-                    ++down;
+                    ++downCount;
                     lineDown += below.line - node.line;
                     rangeDown += below.ellipsoidSlantRange - node.ellipsoidSlantRange;
                 }
                 if (node.flags && right.flags) {
-                    ++across;
+                    ++acrossCount;
                     lineAcross += right.line - node.line;
                     rangeAcross += right.ellipsoidSlantRange - node.ellipsoidSlantRange;
                 }
             }
-        lineDown /= down, rangeDown /= down, lineAcross /= across, rangeAcross /= across;
+        lineDown /= downCount, rangeDown /= downCount, lineAcross /= acrossCount, rangeAcross /= acrossCount;
     }
 };
 
@@ -42,43 +42,43 @@ struct Trend {
 class Band {
 public:
     explicit Band(const Trend& trend) : alongRow(std::abs(trend.lineDown) >= std::abs(trend.lineAcross)) {
-        perStep = alongRow ? trend.lineDown : trend.lineAcross;
-        drift = -(alongRow ? trend.lineAcross : trend.lineDown) / perStep;
+        linesPerNode = alongRow ? trend.lineDown : trend.lineAcross;
+        drift = -(alongRow ? trend.lineAcross : trend.lineDown) / linesPerNode;
         const double range = alongRow ? trend.rangeAcross + drift * trend.rangeDown : trend.rangeDown + drift * trend.rangeAcross;
         outwards = range > 0 ? 1 : -1;
     }
 
-    // Ends at the first step without a node for which `counts` is true. `direction` is 1 away from the satellite, -1 towards it.
-    template<typename Counts>
+    // Ends at the first step without a node for which `isHidden` is true. `direction` is 1 away from the satellite, -1 towards it.
+    template<typename IsHidden>
     void follow(NodeGrid& nodes, int64_t row, int64_t column, double firstLine, double lastLine, int direction, int8_t flag,
-                const Counts& counts) const {
+                const IsHidden& isHidden) const {
         constexpr double slack = 2;  // nodes by which relief and the curvature of the earth displace the band
         const double line = nodes[row][column].line;
-        const auto [least, most] = std::minmax({(firstLine - line) / perStep, (lastLine - line) / perStep});
+        const auto [least, most] = std::minmax({(firstLine - line) / linesPerNode, (lastLine - line) / linesPerNode});
         const int64_t start = alongRow ? column : row, side = alongRow ? row : column;
         const int64_t steps = alongRow ? nodes.columns() : nodes.rows(), width = alongRow ? nodes.rows() : nodes.columns();
         const int64_t stride = direction * outwards;
-        for (int64_t at = start + stride; at >= 0 && at < steps; at += stride) {
-            const double centre = double(side) + drift * double(at - start);
+        for (int64_t index = start + stride; index >= 0 && index < steps; index += stride) {
+            const double centre = double(side) + drift * double(index - start);
             const auto first = std::max(int64_t(std::ceil(centre + least - slack)), int64_t(0));
             const auto last = std::min(int64_t(std::floor(centre + most + slack)), width - 1);
-            bool any = false;
+            bool anyHidden = false;
             for (int64_t across = first; across <= last; ++across) {
-                Node& node = alongRow ? nodes[across][at] : nodes[at][across];
+                Node& node = alongRow ? nodes[across][index] : nodes[index][across];
                 const std::atomic_ref<int8_t> flags(node.flags);
-                const int8_t known = flags.load(std::memory_order_relaxed);
-                if (!known || !(node.line >= firstLine && node.line <= lastLine) || !counts(node)) continue;
-                any = true;
-                if (!(known & flag)) flags.fetch_or(flag, std::memory_order_relaxed);
+                const int8_t oldFlags = flags.load(std::memory_order_relaxed);
+                if (!oldFlags || !(node.line >= firstLine && node.line <= lastLine) || !isHidden(node)) continue;
+                anyHidden = true;
+                if (!(oldFlags & flag)) flags.fetch_or(flag, std::memory_order_relaxed);
             }
-            if (!any) return;
+            if (!anyHidden) return;
         }
     }
 
 private:
     bool alongRow;
     int outwards;
-    double perStep, drift;  // lines per node across the band; nodes by which the band shifts with each step
+    double linesPerNode, drift;  // lines per node across the band; nodes by which the band shifts with each step
 };
 
 }
@@ -87,7 +87,7 @@ bool extendLayoverAndShadowGeometry(NodeGrid& nodes) {
     const Trend trend(nodes);
     if (!std::isfinite(trend.lineDown + trend.lineAcross) || (trend.lineDown == 0 && trend.lineAcross == 0)) return true;
     const Band band(trend);
-    const bool followed = forRows(nodes.rows(), [&](int64_t row) {
+    const bool completed = forRows(nodes.rows(), [&](int64_t row) {
         for (int64_t column = nodes.span(row).begin; column < nodes.span(row).end; ++column) {
             Node& seed = nodes[row][column];
             const int8_t flags = std::atomic_ref(seed.flags).load(std::memory_order_relaxed);
@@ -100,19 +100,19 @@ bool extendLayoverAndShadowGeometry(NodeGrid& nodes) {
                     lastLine = std::max(lastLine, nodes[r][c].line);
                 }
             if (flags & LayoverNode)
-                band.follow(nodes, row, column, firstLine, lastLine, -1, LayoverNode << marks, [&](const Node& node) {
+                band.follow(nodes, row, column, firstLine, lastLine, -1, LayoverNode << newFlagShift, [&](const Node& node) {
                     return node.ellipsoidSlantRange < seed.ellipsoidSlantRange && node.slantRange >= seed.slantRange;
                 });
             if (flags & ShadowNode)
-                band.follow(nodes, row, column, firstLine, lastLine, 1, ShadowNode << marks, [&](const Node& node) {
+                band.follow(nodes, row, column, firstLine, lastLine, 1, ShadowNode << newFlagShift, [&](const Node& node) {
                     return node.ellipsoidSlantRange > seed.ellipsoidSlantRange && node.depressionAngle >= seed.depressionAngle;
                 });
         }
     });
-    return followed && forRows(nodes.rows(), [&](int64_t row) {
+    return completed && forRows(nodes.rows(), [&](int64_t row) {
                for (int64_t column = nodes.span(row).begin; column < nodes.span(row).end; ++column) {
                    int8_t& flags = nodes[row][column].flags;
-                   flags = int8_t((flags | flags >> marks) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
+                   flags = int8_t((flags | flags >> newFlagShift) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
                }
            });
 }

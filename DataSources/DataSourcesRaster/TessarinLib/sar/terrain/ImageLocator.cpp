@@ -26,11 +26,11 @@ void fitCubic(const PosVector& before, const PosVector& first, const PosVector& 
 ImageLocator::ImageLocator(const RSD& rsd, double margin, int64_t line) : margin(margin) {
     const auto* orbit = rsd.GetOrbitStateVectors();
     if (!orbit) throw std::runtime_error("Cannot fetch OrbitStateVectors object");
-    const double first = rsd.GetTimeFirstLineMJD(), duration = (rsd.GetTimeLastLineMJD() - first) * secondsPerDay;
+    const double firstTime = rsd.GetTimeFirstLineMJD(), duration = (rsd.GetTimeLastLineMJD() - firstTime) * secondsPerDay;
     if (!std::isfinite(duration)) throw std::runtime_error("The image has no acquisition times.");
     const auto [burstLine, burstTime] = rsd.GetBurstStart(line);
     firstLine = double(burstLine);
-    firstSeconds = (burstTime - first) * secondsPerDay;
+    firstSeconds = (burstTime - firstTime) * secondsPerDay;
     linesPerSecond = rsd.GetLineTimeIntervalMJDInverse() / secondsPerDay;
     nearRange = rsd.GetSlantRangeToFirstPixel();
     spacing = rsd.GetRangePixelSpacing();
@@ -39,35 +39,35 @@ ImageLocator::ImageLocator(const RSD& rsd, double margin, int64_t line) : margin
 
     const double spare = 3 + std::abs(duration) / 10;
     start = std::min(duration, 0.0) - spare;
-    std::vector<PosVector> places, speeds;
+    std::vector<PosVector> positions, velocities;
     for (double second = start - 1; second <= std::max(duration, 0.0) + spare + 2; ++second) {
         VelVector velocity;
-        if (!orbit->RetrievePositionVelocity(first + second / secondsPerDay, places.emplace_back(), velocity))
+        if (!orbit->RetrievePositionVelocity(firstTime + second / secondsPerDay, positions.emplace_back(), velocity))
             throw std::runtime_error("The orbit data do not cover the acquisition time of the image.");
-        speeds.emplace_back(velocity.vx, velocity.vy, velocity.vz);
+        velocities.emplace_back(velocity.vx, velocity.vy, velocity.vz);
     }
-    tracks.resize(places.size() - 3);
+    tracks.resize(positions.size() - 3);
     for (size_t i = 0; i < tracks.size(); ++i) {
-        fitCubic(places[i], places[i + 1], places[i + 2], places[i + 3], tracks[i].position);
-        fitCubic(speeds[i], speeds[i + 1], speeds[i + 2], speeds[i + 3], tracks[i].velocity);
+        fitCubic(positions[i], positions[i + 1], positions[i + 2], positions[i + 3], tracks[i].position);
+        fitCubic(velocities[i], velocities[i + 1], velocities[i + 2], velocities[i + 3], tracks[i].velocity);
     }
 
     if (!rsd.SlantRangeToGroundRangeCoeffsExist()) return;
-    size_t longest = 1;
+    size_t maxCoefficients = 1;
     for (const auto* record : rsd.GetCoordinateConversionList())
         if (record && !record->GetGR2SRCoefficients().empty()) {
-            ranges.push_back({(record->GetAzimuthTimeMJD() - first) * secondsPerDay, record->GetGroundRangeOrigin(),
+            ranges.push_back({(record->GetAzimuthTimeMJD() - firstTime) * secondsPerDay, record->GetGroundRangeOrigin(),
                               record->GetGR2SRCoefficients()});
-            longest = std::max(longest, record->GetGR2SRCoefficients().size());
+            maxCoefficients = std::max(maxCoefficients, record->GetGR2SRCoefficients().size());
         }
     if (ranges.empty()) throw std::runtime_error("The image has no coefficients for converting ground range to slant range.");
-    for (auto& record : ranges) record.coefficients.resize(longest, 0);
+    for (auto& record : ranges) record.coefficients.resize(maxCoefficients, 0);
 }
 
 const ImageLocator::Track& ImageLocator::trackAt(double seconds, double& fraction) const {
-    const double place = seconds - start;
-    const auto index = size_t(std::clamp(place, 0.0, double(tracks.size() - 1)));
-    fraction = place - double(index);
+    const double offset = seconds - start;
+    const auto index = size_t(std::clamp(offset, 0.0, double(tracks.size() - 1)));
+    fraction = offset - double(index);
     return tracks[index];
 }
 
@@ -83,8 +83,8 @@ bool ImageLocator::findClosestApproach(const PosVector& ground, Position& positi
         double fraction = 0;
         const Track& track = trackAt(seconds, fraction);
         position.satellite = at(track.position, fraction);
-        const PosVector velocity = at(track.velocity, fraction), way = ground - position.satellite;
-        const double change = dot(way, velocity) / (dot(velocity, velocity) - dot(way, slopeAt(track.velocity, fraction)));
+        const PosVector velocity = at(track.velocity, fraction), lineOfSight = ground - position.satellite;
+        const double change = dot(lineOfSight, velocity) / (dot(velocity, velocity) - dot(lineOfSight, slopeAt(track.velocity, fraction)));
         // The orbit is not known this far out.
         if (!(std::abs(fraction) < 1e3)) return false;
         seconds += change;
@@ -133,9 +133,9 @@ bool ImageLocator::findColumn(double slantRange, Position& position) const {
 bool ImageLocator::moveToHeight(const PosVector& ground, const Position& position, double height, PosVector& point) const {
     double fraction = 0;
     const Track& track = trackAt(position.seconds, fraction);
-    const PosVector velocity = at(track.velocity, fraction), way = ground - position.satellite;
-    const double range = length(way), a = 6378137.0 + height, b = 6356752.314245179 + height;
-    PosVector forward = way / range, upward = cross(forward, velocity);
+    const PosVector velocity = at(track.velocity, fraction), lineOfSight = ground - position.satellite;
+    const double range = length(lineOfSight), a = 6378137.0 + height, b = 6356752.314245179 + height;
+    PosVector forward = lineOfSight / range, upward = cross(forward, velocity);
     upward /= length(upward);
     // Rotated about the flight path until it meets the ellipsoid.
     for (int step = 0; step < 20; ++step) {

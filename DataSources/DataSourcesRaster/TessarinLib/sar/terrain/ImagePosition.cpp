@@ -36,10 +36,10 @@ double slantRangeOf(const RSD& rsd, double column, double time) {
 double columnAnywhere(const RSD& rsd, const ImagePosition& position) {
     if (const double column = columnOf(rsd, position); std::isfinite(column)) return column;
     const double last = double(rsd.GetNumberOfSamples() - 1);
-    const auto beyond = [&](double column) { return position.slantRange - slantRangeOf(rsd, mirrored(rsd, column), position.time); };
-    const bool isNear = std::abs(beyond(0)) < std::abs(beyond(last));
+    const auto rangeError = [&](double column) { return position.slantRange - slantRangeOf(rsd, mirrored(rsd, column), position.time); };
+    const bool isNear = std::abs(rangeError(0)) < std::abs(rangeError(last));
     const double edge = isNear ? 0 : last, inner = isNear ? 1 : last - 1;
-    return edge + (inner - edge) * beyond(edge) / (beyond(edge) - beyond(inner));
+    return edge + (inner - edge) * rangeError(edge) / (rangeError(edge) - rangeError(inner));
 }
 
 bool looksRight(const RSD& rsd, const VelVector& velocity) {
@@ -55,20 +55,20 @@ bool isOnSeenSide(const RSD& rsd, const PosVector& ground, double time) {
     return looksRight(rsd, velocity) == (dot(cross({velocity.vx, velocity.vy, velocity.vz}, satellite), ground) > 0);
 }
 
-bool find(const RSD& rsd, double height, double latitude, double longitude, double (*column)(const RSD&, const ImagePosition&),
+bool find(const RSD& rsd, double height, double latitude, double longitude, double (*computeColumn)(const RSD&, const ImagePosition&),
           ImagePosition& position) {
     position = {};
     PosVector ground;
     if (!(std::abs(latitude) <= 90) || !SARUtil::GeoToXYZWGS84(height, latitude, std::remainder(longitude, 360), &ground)) return false;
-    ImagePosition found;
-    if (!findClosestApproach(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
+    ImagePosition result;
+    if (!findClosestApproach(rsd, ground, result) || !isOnSeenSide(rsd, ground, result.time)) return false;
     try {
-        found.column = mirrored(rsd, column(rsd, found));
+        result.column = mirrored(rsd, computeColumn(rsd, result));
     } catch (const std::out_of_range&) {  // inconsistent records of the product
         return false;
     }
-    if (!std::isfinite(found.column)) return false;
-    position = found;
+    if (!std::isfinite(result.column)) return false;
+    position = result;
     return true;
 }
 
@@ -122,22 +122,22 @@ bool findOnGround(const RSD& rsd, int64_t burstLine, double line, double column,
     if (!looksRight(rsd, velocity)) side *= -1;
 
     // The further the antenna looks up, the higher the point at this range.
-    struct Place { double latitude, longitude, height; };
-    const auto at = [&](double angle) {
+    struct GeographicPoint { double latitude, longitude, height; };
+    const auto pointAt = [&](double angle) {
         const PosVector point = satellite + (down * std::cos(angle) + side * std::sin(angle)) * slantRange;
-        Place place{};
-        rq_cart_to_curv(6378137.0, 0.006694379990141381, point.x, point.y, point.z, &place.latitude, &place.longitude, &place.height);
-        return place;
+        GeographicPoint result{};
+        rq_cart_to_curv(6378137.0, 0.006694379990141381, point.x, point.y, point.z, &result.latitude, &result.longitude, &result.height);
+        return result;
     };
     double low = 0, high = std::numbers::pi / 2;
-    if (!(at(low).height <= height) || !(at(high).height >= height)) return false;
+    if (!(pointAt(low).height <= height) || !(pointAt(high).height >= height)) return false;
     for (int step = 0; step < 50; ++step) {
         const double middle = (low + high) / 2;
-        (at(middle).height > height ? high : low) = middle;
+        (pointAt(middle).height > height ? high : low) = middle;
     }
-    const Place place = at(low);
-    latitude = place.latitude * SARSysCnst::RAD_TO_DEG;
-    longitude = place.longitude * SARSysCnst::RAD_TO_DEG;
+    const GeographicPoint ground = pointAt(low);
+    latitude = ground.latitude * SARSysCnst::RAD_TO_DEG;
+    longitude = ground.longitude * SARSysCnst::RAD_TO_DEG;
     return std::isfinite(latitude) && std::isfinite(longitude);
 }
 

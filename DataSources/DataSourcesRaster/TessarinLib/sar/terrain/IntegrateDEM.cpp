@@ -39,7 +39,7 @@ template<typename Iterator> void classify(Iterator begin, Iterator end) {
 }
 
 bool ComputeIlluminatedArea(const Corners& ground, const PosVector& satellite, double& gamma0Area, double& sigma0Area) {
-    const PosVector way = satellite - ground.southWest, look = way / length(way);
+    const PosVector lineOfSight = satellite - ground.southWest, look = lineOfSight / length(lineOfSight);
     const PosVector across = ground.southEast - ground.northWest;  // both triangles have this side
     const PosVector first = cross(across, ground.southWest - ground.northWest), second = cross(across, ground.northEast - ground.northWest);
     gamma0Area = (std::abs(dot(first, look)) + std::abs(dot(second, look))) / 2;
@@ -75,8 +75,8 @@ bool SaveIlluminatedArea(const Scene& scene, const Facet& facet, FacetSums& sums
             add(tile.lookAngleGrid, facet.lookAngle);
             add(sums.weights, 1);
             if (tile.layoverShadowMask.empty() || !facet.maskClass) continue;
-            int8_t& shown = tile.layoverShadowMask[y][x];
-            if (!shown || facet.maskClass < shown) shown = facet.maskClass;
+            int8_t& pixelClass = tile.layoverShadowMask[y][x];
+            if (!pixelClass || facet.maskClass < pixelClass) pixelClass = facet.maskClass;
         }
     }
     return true;
@@ -97,9 +97,9 @@ bool SaveIlluminatedArea2(double area, double line, double column, const TileWin
         for (int j = -1; j <= 2; ++j) sum += weight(i, j);
     for (int i = -1; i <= 2; ++i)
         for (int j = -1; j <= 2; ++j) {
-            const double row = top + i - window.firstRow, place = left + j - window.firstColumn;
-            if (row >= 0 && row < window.rows && place >= 0 && place < window.columns)
-                areas[int64_t(row)][int64_t(place)] += weight(i, j) / sum * area;
+            const double pixelRow = top + i - window.firstRow, pixelColumn = left + j - window.firstColumn;
+            if (pixelRow >= 0 && pixelRow < window.rows && pixelColumn >= 0 && pixelColumn < window.columns)
+                areas[int64_t(pixelRow)][int64_t(pixelColumn)] += weight(i, j) / sum * area;
         }
     return true;
 }
@@ -114,7 +114,7 @@ bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPer
     const Mesh mesh = makeMesh(heights, factor);
     const ImageLocator locator(*scene.rsd, 1, window.firstRow);
     FacetSums sums(window, geometry);
-    const bool done = forRows(mesh.rows - 1, [&](int64_t item) {
+    const bool completed = forRows(mesh.rows - 1, [&](int64_t item) {
         GroundRow above(mesh.columns), here(mesh.columns);
         mesh.fill(item, above);
         mesh.fill(item + 1, here);
@@ -150,7 +150,7 @@ bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPer
         for (int64_t row = 0; row < grid->rows(); ++row)
             for (int64_t column = 0; column < grid->columns(); ++column)
                 if (const double weight = sums.weights[row][column]; weight != 0) (*grid)[row][column] /= weight;
-    return done;
+    return completed;
 }
 
 }

@@ -22,9 +22,9 @@ int32_t oversampling(const Scene& scene, double spacing) {
 
 // The tile with its surroundings: a ridge outside may cast its shadow into it.
 TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd) {
-    const auto edges = [](int32_t first, int32_t count, double before, double after, int64_t size) {
-        const double start = std::max(0.0, first - std::trunc(count * before));
-        const double end = std::min(double(size), first + count + std::trunc(count * after));
+    const auto edges = [](int32_t first, int32_t count, double marginBefore, double marginAfter, int64_t size) {
+        const double start = std::max(0.0, first - std::trunc(count * marginBefore));
+        const double end = std::min(double(size), first + count + std::trunc(count * marginAfter));
         return std::pair(int32_t(start), int32_t(end - start));
     };
     const auto [firstRow, rows] = edges(tile.firstRow, tile.rows, margins.above, margins.below, rsd.GetNumberOfLines());
@@ -36,28 +36,28 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
     if (window.rows < 2 || window.columns < 2 || !scene.rsd || !scene.rsd->GetTerrainModel() ||
         scene.rsd->GetInputDataCoordinate() != SARSysCnst::CoordinateRadar)
         return false;
-    const TileWindow around = widened(window, margins, *scene.rsd);
-    const HeightGrid heights = readHeights(scene, groundOf(scene, around, window.firstRow));
+    const TileWindow widenedWindow = widened(window, margins, *scene.rsd);
+    const HeightGrid heights = readHeights(scene, groundOf(scene, widenedWindow, window.firstRow));
     if (heights.heights.empty()) {
         setToNoData(scene, geometry);
         return true;
     }
-    constexpr double pixelsBeside = 64;  // cells at the image's edge begin there
-    const ImageLocator locator(*scene.rsd, pixelsBeside, window.firstRow);
+    constexpr double columnMargin = 64;  // cells at the image's edge begin there
+    const ImageLocator locator(*scene.rsd, columnMargin, window.firstRow);
     const int32_t factor = oversampling(scene, heights.columnStep);
     const double cellLength = 2 * 6378137.0 * std::numbers::pi / 180 * std::max(heights.rowStep, heights.columnStep) / factor;
     const double cellLines = cellLength / scene.rsd->GetAzimuthPixelSpacing() + 2;
     const double cellColumns = cellLength / scene.rsd->GetRangePixelSpacing() + 2;
-    const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
+    const auto placement = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
         const bool found = locator.find(ground, position);
         line = position.line + 0.5;  // there, pixel centres have integer coordinates; here, pixel corners do
         column = position.column + 0.5;
         if (std::isnan(line)) return int64_t(1);
-        const int64_t distance = nodesToSkip(around, line, column, cellLines, cellColumns);
+        const int64_t distance = nodesToSkip(widenedWindow, line, column, cellLines, cellColumns);
         return found ? distance : std::max(distance, int64_t(1));
     };
     NodeGrid nodes;
-    return computeNodes(makeMesh(heights, factor), place, scene.rsd->GetSlantRangeToFirstPixel(), nodes) &&
+    return computeNodes(makeMesh(heights, factor), placement, scene.rsd->GetSlantRangeToFirstPixel(), nodes) &&
            extendLayoverAndShadowGeometry(nodes) &&
            distributeCells(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
                for (int32_t row = 0; row < rows; ++row) finishPixels(scene, sums[row], firstRow + row, false, geometry);

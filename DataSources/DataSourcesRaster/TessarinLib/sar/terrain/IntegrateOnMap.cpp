@@ -47,12 +47,12 @@ bool isTooWide(const GeographicBox& box) { return !(box.north - box.south <= wid
 
 // The position, in degrees, at which the satellite saw a point's time and slant range at another height. NaN if there is none.
 WKSPoint positionAtHeight(double height, const PosVector& ground, const ImageLocator& locator, ImageLocator::Position& position) {
-    PosVector moved;
-    WKSPoint place{NAN, NAN};
+    PosVector movedPoint;
+    WKSPoint result{NAN, NAN};
     double ignored = NAN;
-    if (!locator.findClosestApproach(ground, position) || !locator.moveToHeight(ground, position, height, moved)) return place;
-    rq_cart_to_curv(6378137.0, 0.006694379990141381, moved.x, moved.y, moved.z, &place.y, &place.x, &ignored);
-    return {place.x * SARSysCnst::RAD_TO_DEG, place.y * SARSysCnst::RAD_TO_DEG};
+    if (!locator.findClosestApproach(ground, position) || !locator.moveToHeight(ground, position, height, movedPoint)) return result;
+    rq_cart_to_curv(6378137.0, 0.006694379990141381, movedPoint.x, movedPoint.y, movedPoint.z, &result.y, &result.x, &ignored);
+    return {result.x * SARSysCnst::RAD_TO_DEG, result.y * SARSysCnst::RAD_TO_DEG};
 }
 
 // The image displaces ground by its height above the plane of the image. How far, depends on the heights themselves: the box is extended
@@ -60,7 +60,7 @@ WKSPoint positionAtHeight(double height, const PosVector& ground, const ImageLoc
 HeightGrid readShownHeights(const Scene& scene, const ImageLocator& locator, double plane, const GeographicBox& tile, GeographicBox& box) {
     for (;;) {
         HeightGrid heights = readHeights(scene, box);
-        const GeographicBox read = box;
+        const GeographicBox oldBox = box;
         double lowest = INFINITY, highest = -INFINITY;
         for (const double height : heights.heights) lowest = std::min(lowest, height), highest = std::max(highest, height);
         for (const double height : {lowest, highest})
@@ -69,10 +69,10 @@ HeightGrid readShownHeights(const Scene& scene, const ImageLocator& locator, dou
                     PosVector corner;
                     ImageLocator::Position position;
                     if (!SARUtil::GeoToXYZWGS84(plane, latitude, std::remainder(longitude, 360), &corner)) continue;
-                    const WKSPoint place = positionAtHeight(height, corner, locator, position);
-                    box.add(place.y, place.x);
+                    const WKSPoint point = positionAtHeight(height, corner, locator, position);
+                    box.add(point.y, point.x);
                 }
-        if (box == read) return heights;
+        if (box == oldBox) return heights;
     }
 }
 
@@ -92,19 +92,19 @@ bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const Overl
     // The corners of the pixels are the nodes: a cell is what one pixel shows.
     const Mesh mesh{window.rows + 1, window.columns + 1, [&](int64_t row, GroundRow& points) {
                         for (int64_t column = 0; column <= window.columns; ++column) {
-                            const WKSPoint place = ground.at(window.firstColumn + double(column), window.firstRow + double(row));
-                            const double height = heights.at((heights.top - place.y) / heights.rowStep,
-                                                             (place.x - heights.left) / heights.columnStep);
-                            points.set(column, height, GroundRow::Direction(place.y), GroundRow::Direction(place.x));
+                            const WKSPoint point = ground.at(window.firstColumn + double(column), window.firstRow + double(row));
+                            const double height = heights.at((heights.top - point.y) / heights.rowStep,
+                                                             (point.x - heights.left) / heights.columnStep);
+                            points.set(column, height, GroundRow::Direction(point.y), GroundRow::Direction(point.x));
                         }
                     }};
     const ImageLocator locator(*scene.rsd, 0);
-    const auto place = [&](const PosVector& point, ImageLocator::Position& position, double& line, double& column) {
+    const auto placement = [&](const PosVector& point, ImageLocator::Position& position, double& line, double& column) {
         line = column = 0;  // not needed
         return int64_t(!locator.findClosestApproach(point, position));
     };
     NodeGrid nodes;
-    return computeNodes(mesh, place, 0, nodes) && forRows(window.rows, [&](int64_t row) {
+    return computeNodes(mesh, placement, 0, nodes) && forRows(window.rows, [&](int64_t row) {
                std::vector<PixelSum> sums(size_t(window.columns));
         for (int64_t column = 0; column < window.columns; ++column)
             if (const Node& node = nodes[row + 1][column]; node.flags)
@@ -121,11 +121,11 @@ bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const Overl
 bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry) {
     if (!canIntegrate(scene, window, SARSysCnst::CoordinateEllipsoid)) return false;
     const MapImage image(*scene.rsd);
-    const auto beside = [](int32_t count, double share) { return int32_t(std::ceil(count * share)) + 2; };
-    const TileWindow around{window.firstRow - beside(window.rows, margins.above), window.firstColumn - beside(window.columns, margins.left),
-                            window.rows + beside(window.rows, margins.above) + beside(window.rows, margins.below),
-                            window.columns + beside(window.columns, margins.left) + beside(window.columns, margins.right)};
-    GeographicBox box = boxOf(groundNet(image, around), around);
+    const auto pixels = [](int32_t count, double share) { return int32_t(std::ceil(count * share)) + 2; };
+    const TileWindow area{window.firstRow - pixels(window.rows, margins.above), window.firstColumn - pixels(window.columns, margins.left),
+                          window.rows + pixels(window.rows, margins.above) + pixels(window.rows, margins.below),
+                          window.columns + pixels(window.columns, margins.left) + pixels(window.columns, margins.right)};
+    GeographicBox box = boxOf(groundNet(image, area), area);
     if (isTooWide(box)) return false;
     const double averageHeight = std::isfinite(scene.rsd->GetAverageHeight()) ? scene.rsd->GetAverageHeight() : 0;
     const ImageLocator locator(*scene.rsd, 0);
@@ -142,20 +142,20 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
 
     // Converts degrees to pixels, for all positions to which terrain can be displaced.
     const double columnStep = double(knot) * cellWidth, rowStep = double(knot) * cellHeight;
-    const PointNet pixelsOf(box.west, box.north, columnStep, -rowStep, int64_t((box.east - box.west) / columnStep) + 1,
+    const PointNet pixelNet(box.west, box.north, columnStep, -rowStep, int64_t((box.east - box.west) / columnStep) + 1,
                             int64_t((box.north - box.south) / rowStep) + 1, [&](std::vector<WKSPoint>& points) {
                                 for (WKSPoint& point : points) point.x -= 360 * std::round(point.x / 360);
                                 image.toImage(points);
                             });
-    const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
-        const WKSPoint shown = positionAtHeight(averageHeight, ground, locator, position);
-        const WKSPoint pixel = pixelsOf.at(shown.x + 360 * std::round(((box.west + box.east) / 2 - shown.x) / 360), shown.y);
+    const auto placement = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
+        const WKSPoint point = positionAtHeight(averageHeight, ground, locator, position);
+        const WKSPoint pixel = pixelNet.at(point.x + 360 * std::round(((box.west + box.east) / 2 - point.x) / 360), point.y);
         line = pixel.y;
         column = pixel.x;
         return std::min(nodesToSkip(window, line, column, cellRows, cellColumns), int64_t(1));  // terrain displaces rows of maps, too
     };
     NodeGrid nodes;
-    return computeNodes(makeMesh(heights, factor), place, 0, nodes) &&
+    return computeNodes(makeMesh(heights, factor), placement, 0, nodes) &&
            distributeCells(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
                for (int32_t row = 0; row < rows; ++row) finishPixels(scene, sums[row], firstRow + row, true, geometry);
            });

@@ -22,11 +22,11 @@ MapImage::MapImage(const std::vector<ComPtr<IUnknown>>& bands) {
             FAILED(raster->PixelToMap(0, height - 1, &x[2], &y[2])))
             throw std::runtime_error("The georeferencing of the image cannot be determined.");
         const double across = width - 1, down = height - 1;
-        const double found[] = {x[0], y[0], (x[1] - x[0]) / across, (y[1] - y[0]) / across, (x[2] - x[0]) / down, (y[2] - y[0]) / down};
-        double* const known[] = {&x0, &y0, &xPerColumn, &yPerColumn, &xPerRow, &yPerRow};
-        for (size_t i = 0; i < std::size(found); ++i) {
-            if (std::isnan(*known[i])) *known[i] = found[i];
-            if (!(std::abs(found[i] - *known[i]) <= 1e-13 * std::max(1.0, std::abs(*known[i]))))
+        const double values[] = {x[0], y[0], (x[1] - x[0]) / across, (y[1] - y[0]) / across, (x[2] - x[0]) / down, (y[2] - y[0]) / down};
+        double* const members[] = {&x0, &y0, &xPerColumn, &yPerColumn, &xPerRow, &yPerRow};
+        for (size_t i = 0; i < std::size(values); ++i) {
+            if (std::isnan(*members[i])) *members[i] = values[i];
+            if (!(std::abs(values[i] - *members[i]) <= 1e-13 * std::max(1.0, std::abs(*members[i]))))
                 throw std::runtime_error("The bands of the image have different georeferencing.");
         }
         if (!reference) properties->get_SpatialReference(&reference);
@@ -40,9 +40,9 @@ MapImage::MapImage(const std::vector<ComPtr<IUnknown>>& bands) {
 
 void MapImage::project(std::vector<WKSPoint>& points, ISpatialReference* from, ISpatialReference* to) const {
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
-    int32_t projected = 0;
+    int32_t projectedCount = 0;
     if (!projector
-        || FAILED(projector->Project(int32_t(points.size()), points.data(), from, to, &projected, norvTransformForward, nullptr, 4,
+        || FAILED(projector->Project(int32_t(points.size()), points.data(), from, to, &projectedCount, norvTransformForward, nullptr, 4,
                                      VARIANT_FALSE)))
         throw std::runtime_error("The coordinates of the image cannot be projected.");
 }
@@ -88,10 +88,10 @@ WKSPoint PointNet::at(double x, double y) const {
     const double right = across - double(column), below = down - double(row);
     const WKSPoint* first = points.data() + row * (columns + 1) + column;
     const WKSPoint* second = first + columns + 1;
-    const auto between = [&](double WKSPoint::*part) {
-        return std::lerp(std::lerp(first[0].*part, first[1].*part, right), std::lerp(second[0].*part, second[1].*part, right), below);
+    const auto interpolate = [&](double WKSPoint::*axis) {
+        return std::lerp(std::lerp(first[0].*axis, first[1].*axis, right), std::lerp(second[0].*axis, second[1].*axis, right), below);
     };
-    return {between(&WKSPoint::x), between(&WKSPoint::y)};
+    return {interpolate(&WKSPoint::x), interpolate(&WKSPoint::y)};
 }
 
 bool ComputeMeasurementRasterCellSize_geoRaster(const Scene& scene, double& cellHeight, double& cellWidth) {

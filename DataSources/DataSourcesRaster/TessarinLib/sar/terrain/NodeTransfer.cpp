@@ -21,20 +21,20 @@ bool interpolateNodesOntoImagePixels(const NodeGrid& nodes, const MapNet& nodeNe
             const double right = x - double(left);
             const Node *upper = nodes[top] + left, *lower = nodes[top + 1] + left;
             if (!upper[0].flags || !upper[1].flags || !lower[0].flags || !lower[1].flags) continue;
-            const auto between = [&](float Node::*value) {
+            const auto interpolate = [&](float Node::*value) {
                 return std::lerp(std::lerp(double(upper[0].*value), double(upper[1].*value), right),
                                  std::lerp(double(lower[0].*value), double(lower[1].*value), right), down);
             };
             const auto set = [&](Grid<double>& grid, double value) {
                 if (!grid.empty()) grid[row][column] = value;
             };
-            set(geometry.illuminatedArea, between(&Node::gamma0Area));
-            set(geometry.sigma0Area, between(&Node::sigma0Area));
-            set(geometry.localIncidenceAngleGrid, between(&Node::localIncidenceAngle));
-            set(geometry.referenceIncidenceAngleGrid, between(&Node::referenceIncidenceAngle));
-            set(geometry.foreshorteningRatioGrid, between(&Node::foreshortening));
-            set(geometry.terrainSlopeGrid, between(&Node::terrainSlope));
-            set(geometry.lookAngleGrid, 90 - between(&Node::depressionAngle));
+            set(geometry.illuminatedArea, interpolate(&Node::gamma0Area));
+            set(geometry.sigma0Area, interpolate(&Node::sigma0Area));
+            set(geometry.localIncidenceAngleGrid, interpolate(&Node::localIncidenceAngle));
+            set(geometry.referenceIncidenceAngleGrid, interpolate(&Node::referenceIncidenceAngle));
+            set(geometry.foreshorteningRatioGrid, interpolate(&Node::foreshortening));
+            set(geometry.terrainSlopeGrid, interpolate(&Node::terrainSlope));
+            set(geometry.lookAngleGrid, 90 - interpolate(&Node::depressionAngle));
             const int flags = upper[0].flags | upper[1].flags | lower[0].flags | lower[1].flags;
             const bool shadow = flags & ShadowNode, layover = flags & LayoverNode;
             if (!geometry.layoverShadowMask.empty())

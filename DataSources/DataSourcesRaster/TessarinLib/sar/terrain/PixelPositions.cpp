@@ -44,7 +44,7 @@ bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding
         return guess;
     };
     thread_local std::minstd_rand random;
-    std::uniform_real_distribution<> part(0, 1);
+    std::uniform_real_distribution<> fraction(0, 1);
     Guess best = evaluate(line, sample);
     for (int step = 0; !(best.error < closeEnough); ++step) {
         if (std::isnan(best.error) || step == maxSteps) return false;
@@ -56,7 +56,7 @@ bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding
             if (!std::isnan(next.error) && trial + 1 < maxTrials) down /= 2, across /= 2;
         }
         // A random part of the step breaks out of loops.
-        if (next.error >= best.error) next = evaluate(best.line + down * part(random), best.sample + across * part(random));
+        if (next.error >= best.error) next = evaluate(best.line + down * fraction(random), best.sample + across * fraction(random));
         best = next;
     }
     azimuthIndex = best.shownLine;

@@ -47,8 +47,8 @@ struct Cell {
     const Node& node;
 
     Cell(const Node* above, const Node* here) : node(*here) {
-        const Node* around[] = {here, above, above + 1, here + 1};
-        for (int k = 0; k < 4; ++k) corners[k] = {around[k]->column, around[k]->line};
+        const Node* cornerNodes[] = {here, above, above + 1, here + 1};
+        for (int k = 0; k < 4; ++k) corners[k] = {cornerNodes[k]->column, cornerNodes[k]->line};
     }
     static bool isKnown(const Node* above, const Node* here) {
         return here[0].flags && here[1].isPlaced && above[0].isPlaced && above[1].isPlaced;
@@ -112,50 +112,50 @@ bool distributeCells(const NodeGrid& nodes, const TileWindow& window, const Fini
     const auto visit = [&](int64_t row, int64_t block, auto&& use) {
         const auto [begin, end] = nodes.span(row);
         const Node *above = nodes[row - 1], *here = nodes[row];
-        for (int64_t column = std::max(block * blockLength, begin), last = std::min({(block + 1) * blockLength, end, nodes.columns() - 1});
-             column < last; ++column)
+        for (int64_t column = std::max(block * blockLength, begin), stop = std::min({(block + 1) * blockLength, end, nodes.columns() - 1});
+             column < stop; ++column)
             if (Cell::isKnown(above + column, here + column)) use(above + column, here + column);
     };
     Grid<Reach> reaches(nodes.rows(), blocks, Reach());
-    const bool measured = forRows(nodes.rows(), [&](int64_t row) {
+    const bool completed = forRows(nodes.rows(), [&](int64_t row) {
         for (int64_t block = 0; row > 0 && block < blocks; ++block)
             visit(row, block, [&](const Node* above, const Node* here) {
                 for (const Node* corner : {above, above + 1, here, here + 1}) reaches[row][block].add(corner->line);
             });
     });
-    if (!measured) return false;
+    if (!completed) return false;
 
     const int32_t workers = usefulWorkers();
     std::vector<Grid<PixelSum>> sums{size_t(workers)};
     const int32_t stripes = (window.rows + stripeHeight - 1) / stripeHeight;
     return runWorkers(stripes, workers, [&](int64_t stripe, int32_t worker) {
         const int32_t firstRow = int32_t(stripe) * stripeHeight, endRow = std::min(firstRow + stripeHeight, window.rows);
-        Grid<PixelSum>& mine = sums[size_t(worker)];
-        if (mine.empty()) mine = {stripeHeight, window.columns, PixelSum()};
-        else mine.fill(PixelSum());
+        Grid<PixelSum>& workerSums = sums[size_t(worker)];
+        if (workerSums.empty()) workerSums = {stripeHeight, window.columns, PixelSum()};
+        else workerSums.fill(PixelSum());
         for (int64_t row = 1; row < nodes.rows(); ++row)
             for (int64_t block = 0; block < blocks; ++block) {
                 const Reach& reach = reaches[row][block];
                 if (!(reach.last >= window.firstRow + firstRow && reach.first <= window.firstRow + endRow)) continue;
                 visit(row, block, [&](const Node* above, const Node* here) {
-                    distributeCells(Cell(above, here), window, firstRow, endRow, mine);
+                    distributeCells(Cell(above, here), window, firstRow, endRow, workerSums);
                 });
             }
-        finish(firstRow, endRow - firstRow, mine);
+        finish(firstRow, endRow - firstRow, workerSums);
         return S_OK;
     }) >= 0;
 }
 
 void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool onMap, TileGeometry& geometry) {
-    const double none = scene.outputNoData, least = scene.pixelArea * areaThreshold;
+    const double noData = scene.outputNoData, minArea = scene.pixelArea * areaThreshold;
     for (int64_t column = 0; column < geometry.illuminatedArea.columns(); ++column) {
         const PixelSum& sum = sums[column];
         const auto set = [&](Grid<double>& grid, double value) {
-            if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : none;
+            if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : noData;
         };
         const auto mean = [&](float value) { return sum.reached() ? value / sum.weight : NAN; };
-        const double whole = std::min(sum.covered, 1.0);  // the ground is assumed to continue where its heights end
-        const double gamma0Area = sum.gamma0Area / whole, sigma0Area = sum.sigma0Area / whole;
+        const double coverage = std::min(sum.covered, 1.0);  // the ground is assumed to continue where its heights end
+        const double gamma0Area = sum.gamma0Area / coverage, sigma0Area = sum.sigma0Area / coverage;
         set(geometry.localIncidenceAngleGrid, mean(sum.localIncidenceAngle));
         set(geometry.foreshorteningRatioGrid, mean(sum.foreshortening));
         set(geometry.terrainSlopeGrid, mean(sum.terrainSlope));
@@ -164,20 +164,20 @@ void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool on
         else if (!geometry.referenceIncidenceAngleGrid.empty())
             geometry.referenceIncidenceAngleGrid[row][column] = mean(sum.referenceIncidenceAngle);
 
-        MaskClass shown = NoGeometry;
-        bool lit = sum.reached();
-        if (lit) {
-            shown = sum.maskClass();
-            if (shown != Shadow && shown != LayoverAndShadow &&
-                ((scene.gamma0Requested && !(gamma0Area >= least)) || (scene.sigma0Requested && !(sigma0Area >= least))))
-                shown = shown == Layover ? LayoverAndShadow : Shadow;
-            lit = onMap || (shown != Shadow && shown != LayoverAndShadow);
-            if ((shown == Foreshortened || shown == NotDistorted) && !geometry.terrainSlopeGrid.empty())
-                shown = sum.terrainSlope > 0 ? Foreshortened : NotDistorted;
+        MaskClass pixelClass = NoGeometry;
+        bool isLit = sum.reached();
+        if (isLit) {
+            pixelClass = sum.maskClass();
+            if (pixelClass != Shadow && pixelClass != LayoverAndShadow &&
+                ((scene.gamma0Requested && !(gamma0Area >= minArea)) || (scene.sigma0Requested && !(sigma0Area >= minArea))))
+                pixelClass = pixelClass == Layover ? LayoverAndShadow : Shadow;
+            isLit = onMap || (pixelClass != Shadow && pixelClass != LayoverAndShadow);
+            if ((pixelClass == Foreshortened || pixelClass == NotDistorted) && !geometry.terrainSlopeGrid.empty())
+                pixelClass = sum.terrainSlope > 0 ? Foreshortened : NotDistorted;
         }
-        set(geometry.illuminatedArea, lit ? gamma0Area : NAN);
-        set(geometry.sigma0Area, lit ? sigma0Area : NAN);
-        if (!geometry.layoverShadowMask.empty()) geometry.layoverShadowMask[row][column] = shown;
+        set(geometry.illuminatedArea, isLit ? gamma0Area : NAN);
+        set(geometry.sigma0Area, isLit ? sigma0Area : NAN);
+        if (!geometry.layoverShadowMask.empty()) geometry.layoverShadowMask[row][column] = pixelClass;
     }
 }
 

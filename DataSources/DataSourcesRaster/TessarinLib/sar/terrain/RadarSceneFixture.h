@@ -10,7 +10,7 @@ class RadarScene : public RSD {
 public:
     RadarScene(int64_t lines = 1000, int64_t samples = 800, double spacing = 10, double meridian = 0) {
         constexpr double day = 59000, radius = 7.07e6, speed = 7500, earth = 6378137;
-        const double turn = meridian * 0.017453292519943295, x = std::cos(turn), y = std::sin(turn);
+        const double longitude = meridian * 0.017453292519943295, x = std::cos(longitude), y = std::sin(longitude);
         for (int k = -6; k <= 6; ++k) {
             const double angle = 10 * k * speed / radius, c = std::cos(angle), s = std::sin(angle);
             auto* vector =

@@ -28,9 +28,9 @@ bool isFlattened(const std::string& product) { return containsAny(product, {"Gam
 // Extends the range by that of a raster: from its stored statistics or, if they are unusable, from all pixels.
 HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
     ComPtr<IRasterDataset> dataset;
-    const auto owner = query<IRaster2>(raster);
-    if (!owner) return E_NOINTERFACE;
-    RETURN_IF_FAILED(owner->get_RasterDataset(&dataset));
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2) return E_NOINTERFACE;
+    RETURN_IF_FAILED(raster2->get_RasterDataset(&dataset));
     const auto bands = query<IRasterBandCollection>(dataset);
     ComPtr<IRasterBand> band;
     ComPtr<IRasterStatistics> statistics;
@@ -93,12 +93,12 @@ bool RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(Parameters& p
 RadiometricTerrainFlatteningOperator* RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(
     RSDParameters& parameters, RSDParameters** sensor) {
     return orNull([&] {
-        std::unique_ptr<RadiometricTerrainFlatteningOperator> made(new RadiometricTerrainFlatteningOperator);
-        require(made->Init(parameters, sensor),
+        std::unique_ptr<RadiometricTerrainFlatteningOperator> newOperator(new RadiometricTerrainFlatteningOperator);
+        require(newOperator->Init(parameters, sensor),
                 "Terrain flattening needs the product's complete support data, heights in degrees on WGS 1984, and for each of the "
                 "requestedPolarizations a raster of one band in image space, calibrated to beta nought, with the settings productLevel, "
                 "PixelDataType and MeasurementDataCalibrated.");
-        return made.release();
+        return newOperator.release();
     });
 }
 
@@ -116,9 +116,9 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
     resampler = std::make_unique<ResamplerBilinearInterpolation>();
     if (!InitOutputSARProducts() || !readTerrainFacts() || !ValidateSensorSpecificParameters()) return false;
 
-    const auto& accepted = rsd->GetValidCalibratedBandNames();
+    const auto& validNames = rsd->GetValidCalibratedBandNames();
     for (const auto& [name, band] : rsd->GetSourceBands())
-        if (!band || !accepted.contains(band->GetBandCalibrationTypeAndPolarization())) return false;
+        if (!band || !validNames.contains(band->GetBandCalibrationTypeAndPolarization())) return false;
 
     scene.rsd = rsd.get();
     scene.resampler = resampler.get();
@@ -144,8 +144,8 @@ bool RadiometricTerrainFlatteningOperator::ComputOverSamplingFactor() {
     constexpr std::pair<const char*, double> spacings[] = {{"SRTM 3 Sec", 90}, {"SRTM 1 Sec HGT", 30}, {"SRTM 1 Sec Grid", 30},
                                                            {"ASTER 1 Sec GDEM", 30}, {"ACE30", 1000}, {"ACE2_5Min", 10000}};
     if (!rsd) return false;
-    const double standard = rsd->GetDefaultDEMOverSamplingFactor();
-    demOverSamplingFactor = standard > 0 ? standard : 1.5;
+    const double defaultFactor = rsd->GetDefaultDEMOverSamplingFactor();
+    demOverSamplingFactor = defaultFactor > 0 ? defaultFactor : 1.5;
     const std::string& terrain = rsd->GetDEMName();
     if (terrain.empty() || terrain == "UNKNOWN") return true;
     const auto [finest, coarsest] = std::minmax({rsd->GetAzimuthPixelSpacing(), rsd->GetRangePixelSpacing()});
@@ -167,12 +167,12 @@ bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
             "ApplyGeoid needs the geoid EGM96, but it is missing from PROJ's data (egm96_15.gtx).");
     scene.demNoData = SARUtil::ResamplingRaster(heights).GetNoDataValue();
     double lowest = INFINITY, highest = -INFINITY;
-    const HRESULT read = guarded([&]() -> HRESULT {
+    const HRESULT status = guarded([&]() -> HRESULT {
         for (int32_t index = 0; index < terrain->GetNumOfRasterTilesInDEMDataset(); ++index)
             RETURN_IF_FAILED(addHeightRange(terrain->GetDEMRasterTile(size_t(index)), lowest, highest));
         return S_OK;
     });
-    require(SUCCEEDED(read), "The heights can't be read.");
+    require(SUCCEEDED(status), "The heights can't be read.");
     scene.demMinHeight = lowest;
     scene.demMaxHeight = highest;
     return lowest <= highest;
@@ -206,16 +206,16 @@ bool RadiometricTerrainFlatteningOperator::CheckSourceBandNames(const RSD* rsd) 
 
 std::string RadiometricTerrainFlatteningOperator::GetSourceProductType() const {
     if (!rsd) return "UNKNOWN";
-    std::set<std::string> marks;
+    std::set<std::string> polarizations;
     const auto& names = rsd->GetSourceBandNames();
     for (const auto& name : names) {
         if (containsAny(name, {"C44"})) return "C4";
         if (containsAny(name, {"T44"})) return "T4";
         const auto found = std::find_if(std::begin(polarizationMarks), std::end(polarizationMarks),
                                         [&](const auto& entry) { return name.find(entry.first) != std::string::npos; });
-        if (found != std::end(polarizationMarks)) marks.insert(found->second);
+        if (found != std::end(polarizationMarks)) polarizations.insert(found->second);
     }
-    const auto has = [&](const char* mark) { return marks.contains(mark); };
+    const auto has = [&](const char* polarization) { return polarizations.contains(polarization); };
     const int linear = has("HH") * 8 + has("HV") * 4 + has("VH") * 2 + has("VV");
     if (has("C2")) return "C2";
     if (has("C3")) return "C3";
@@ -224,17 +224,17 @@ std::string RadiometricTerrainFlatteningOperator::GetSourceProductType() const {
     if (linear == 12) return "DUAL_HH_HV";
     if (linear == 15) return "FULL";
     if (has("CH") && has("CV")) return "DUAL_CH_CV";  // transmitted circular, received linear
-    for (const char* mark : {"LCHCP", "RCHCP", "T3"})
-        if (has(mark)) return mark;
-    return names.size() == 1 && !marks.empty() ? *marks.begin() : "UNKNOWN";
+    for (const char* polarization : {"LCHCP", "RCHCP", "T3"})
+        if (has(polarization)) return polarization;
+    return names.size() == 1 && !polarizations.empty() ? *polarizations.begin() : "UNKNOWN";
 }
 
 bool RadiometricTerrainFlatteningOperator::CheckRequestedSARProduct() {
     if (!rsd) return false;
-    std::set<std::string> wanted;
+    std::set<std::string> validNames;
     for (const auto& name : rsd->GetRequestedOutputProducts())
-        if (std::find(std::begin(productNames), std::end(productNames), name) != std::end(productNames)) wanted.insert(name);
-    std::vector<std::string> products(wanted.begin(), wanted.end());
+        if (std::find(std::begin(productNames), std::end(productNames), name) != std::end(productNames)) validNames.insert(name);
+    std::vector<std::string> products(validNames.begin(), validNames.end());
     if (std::none_of(products.begin(), products.end(), isFlattened)) products.push_back("Gamma0");
     rsd->SetRequestedOutputProducts(std::move(products));
     scene.gamma0Requested = isRequested("Gamma0");
@@ -249,7 +249,7 @@ bool RadiometricTerrainFlatteningOperator::isRequested(const char* product) cons
 
 bool RadiometricTerrainFlatteningOperator::InitOutputSARProducts() {
     if (!rsd->Initialized() || !CheckRequestedSARProduct()) return false;
-    bool first = true;
+    bool isFirstBand = true;
     for (const auto& [key, band] : rsd->GetSourceBands()) {
         if (!band || band->GetBandType() > Band::DetectedIntensity) return false;
         if (!IsAcceptableInputCalibratedBand(band->GetBandName()) &&
@@ -257,7 +257,7 @@ bool RadiometricTerrainFlatteningOperator::InitOutputSARProducts() {
             continue;
         for (const auto& product : rsd->GetRequestedOutputProducts()) {
             const bool flattened = isFlattened(product);
-            if (!flattened && !first) continue;
+            if (!flattened && !isFirstBand) continue;
             const std::string name = flattened ? product + "_" + band->GetPolarization() : product;
             auto& target = targetBands[name];
             if (target) return false;  // two bands of one polarisation
@@ -265,7 +265,7 @@ bool RadiometricTerrainFlatteningOperator::InitOutputSARProducts() {
                                                   flattened ? "intensity" : "Ratio");
             if (!target->AddValidOutputSARProduct(SARProduct::GetSARProductCode(product))) return false;
         }
-        first = false;
+        isFirstBand = false;
     }
     return !targetBands.empty();
 }

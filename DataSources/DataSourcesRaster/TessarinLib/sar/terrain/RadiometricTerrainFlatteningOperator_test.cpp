@@ -221,7 +221,7 @@ TEST(TerrainFlatteningOperator, TakesImagesAndLeavesThemTheirPlace) {
 TEST(TerrainFlatteningOperator, CellsOfARoughPlaceNeedNotBeSquare) {
     const TemporaryFolder folder;
     std::vector<double> first;
-    for (const auto& [cellHeight, place] : {std::pair(0.01, "0 0 4 3"), {0.005, "0 0 4 1.5"}, {0.02, "0 0 4 6"}}) {
+    for (const auto& [cellHeight, expected] : {std::pair(0.01, "0 0 4 3"), {0.005, "0 0 4 1.5"}, {0.02, "0 0 4 6"}}) {
         Flattening flattening;
         flattening.rsd.reset(new Product(makeRaster(
             {.columns = samples, .rows = lines, .type = rstPixelF32, .cellSize = 0.01, .cellHeight = cellHeight, .wkid = 4326,
@@ -231,7 +231,7 @@ TEST(TerrainFlatteningOperator, CellsOfARoughPlaceNeedNotBeSquare) {
         const auto flat = fullRaster(openDataset(folder / "flat.tif").get());
         ComPtr<IEnvelope> extent;
         check(need<IRasterProps>(flat)->get_Extent(&extent));
-        EXPECT_EQ(extentText(extent.get()), place);
+        EXPECT_EQ(extentText(extent.get()), expected);
         const auto pixels = readPixels(flat.get());
         if (first.empty()) first = pixels;
         EXPECT_TRUE(pixels == first) << cellHeight;
@@ -280,7 +280,7 @@ TEST(TerrainFlatteningOperator, PixelsWithoutHeightsAreNoPixels) {
     std::vector<std::pair<Band*, IRaster*>> products;
     ASSERT_TRUE(flattening.Execute(products));
     for (const auto& [band, raster] : products)
-        if (const auto own = ComPtr<IRaster>::adopt(raster); band->GetBandName() != "ShadowMask") isHalf(readPixels(own.get()));
+        if (const auto product = ComPtr<IRaster>::adopt(raster); band->GetBandName() != "ShadowMask") isHalf(readPixels(product.get()));
 }
 
 TEST(TerrainFlatteningOperator, AnyRasterOfTheTerrainCounts) {

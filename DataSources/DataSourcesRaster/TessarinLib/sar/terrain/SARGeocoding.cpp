@@ -63,9 +63,9 @@ double SARGeocoding::GetDopplerFrequency(const OrbitStateVector& state, const Po
 }
 
 double SARGeocoding::GetDopplerFrequency(const PosVector& point, const PosVector& satellite, const VelVector& velocity, double waveLength) {
-    const auto way = point - satellite;
-    const auto scale = std::sqrt(MathUtils::InnerProduct(&way, &way)) * waveLength;
-    return scale > tiny ? 2 * (way.x * velocity.vx + way.y * velocity.vy + way.z * velocity.vz) / scale : NAN;
+    const auto lineOfSight = point - satellite;
+    const auto scale = std::sqrt(MathUtils::InnerProduct(&lineOfSight, &lineOfSight)) * waveLength;
+    return scale > tiny ? 2 * (lineOfSight.x * velocity.vx + lineOfSight.y * velocity.vy + lineOfSight.z * velocity.vz) / scale : NAN;
 }
 
 double SARGeocoding::GetZeroDopplerTime(const OrbitStateVectors& orbit, const PosVector& point, double step, double waveLength,
@@ -151,8 +151,8 @@ double SARGeocoding::GetEarthPointZeroDopplerTimeBinary(const PosVector& point, 
 
 double SARGeocoding::CalculateSlantRange(const OrbitStateVectors& orbit, const PosVector& point, PosVector& satellite, double time) {
     if (!orbit.GetPosition(time, satellite)) return NAN;
-    const auto way = point - satellite;
-    return std::sqrt(MathUtils::InnerProduct(&way, &way));
+    const auto lineOfSight = point - satellite;
+    return std::sqrt(MathUtils::InnerProduct(&lineOfSight, &lineOfSight));
 }
 
 double SARGeocoding::ComputeRangeIndex(bool isGroundRange, const std::vector<CoordinateConversion*>& records, double firstLineTime,
@@ -259,13 +259,13 @@ bool SARGeocoding::ComputeLocalIncidenceAngle(bool wantsLocal, bool wantsProject
     for (auto row = top; row <= top + 2; ++row)
         if (std::count(heights[row] + left, heights[row] + left + 3, noData)) return false;
 
-    const auto place = [&](size_t row, size_t column) {
+    const auto pointAt = [&](size_t row, size_t column) {
         PosVector point;
         SARUtil::GeoToXYZWGS84(heights[row][column], georeferencing.latitude + double(row) * georeferencing.latitudeStep,
                                georeferencing.longitude + double(column) * georeferencing.longitudeStep, &point);
         return point;
     };
-    const auto along = place(top + 1, left + 2) - place(top + 1, left), down = place(top + 2, left + 1) - place(top, left + 1);
+    const auto along = pointAt(top + 1, left + 2) - pointAt(top + 1, left), down = pointAt(top + 2, left + 1) - pointAt(top, left + 1);
     const auto& ground = geometry.groundPoint;
     PosVector normal, side;
     auto look = geometry.sensorPosition - ground;
@@ -273,15 +273,15 @@ bool SARGeocoding::ComputeLocalIncidenceAngle(bool wantsLocal, bool wantsProject
         return false;
     if (MathUtils::InnerProduct(&normal, &ground) < tiny) normal *= -1;
 
-    const auto angle = [&](const PosVector& other) {
-        return std::acos(std::clamp(MathUtils::InnerProduct(&look, &other), -1.0, 1.0)) * 180 / std::numbers::pi;
+    const auto angle = [&](const PosVector& direction) {
+        return std::acos(std::clamp(MathUtils::InnerProduct(&look, &direction), -1.0, 1.0)) * 180 / std::numbers::pi;
     };
     if (wantsLocal) local = angle(normal);
     if (!wantsProjected && !wantsProjectedToo) return true;
     if (MathUtils::CrossProduct(&side, &look, &ground) && MathUtils::NormalizeVector(&side)) {
-        auto inPlane = normal - side * MathUtils::InnerProduct(&side, &normal);
-        if (MathUtils::NormalizeVector(&inPlane)) {
-            projected = angle(inPlane);
+        auto projectedNormal = normal - side * MathUtils::InnerProduct(&side, &normal);
+        if (MathUtils::NormalizeVector(&projectedNormal)) {
+            projected = angle(projectedNormal);
             return true;
         }
     }

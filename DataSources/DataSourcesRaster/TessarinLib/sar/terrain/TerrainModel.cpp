@@ -25,8 +25,8 @@ bool isOnWGS84(IRasterProps* properties) {
 ComPtr<IRaster> privateCopy(IRaster* raster) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IRaster> copy;
-    const auto shared = query<IRaster2>(raster);
-    if (!shared || FAILED(shared->get_RasterDataset(&dataset)) || !dataset) return nullptr;
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2 || FAILED(raster2->get_RasterDataset(&dataset)) || !dataset) return nullptr;
     dataset->CreateDefaultRaster(&copy);
     Variant noData;  // may be set on the raster alone
     const auto from = query<IRasterProps>(raster), to = query<IRasterProps>(copy);
@@ -68,7 +68,7 @@ bool TerrainModel::GetElevation(double latitude, double longitude, double& heigh
     if (longitude > 180) longitude -= 360;
     if (!isPosition(latitude, longitude)) return false;
     const std::lock_guard guard(reading);
-    const auto found = guarded([&] {
+    const auto status = guarded([&] {
         int32_t column = 0, row = 0;
         IResampler::Index index;
         const auto raster = query<IRaster2>(tiles.front().raster);
@@ -81,7 +81,7 @@ bool TerrainModel::GetElevation(double latitude, double longitude, double& heigh
         height = value;
         return S_OK;
     });
-    return SUCCEEDED(found) && !std::isnan(height) && height != GetNodataValue();
+    return SUCCEEDED(status) && !std::isnan(height) && height != GetNodataValue();
 }
 
 bool TerrainModel::ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const {
@@ -95,15 +95,15 @@ bool TerrainModel::GetElevationsOnEnvelope(IEnvelope* extent, double** heights, 
     return SUCCEEDED(guarded([&] {
         const auto raster = privateCopy(tile.raster.get());
         const auto properties = query<IRasterProps>(raster);
-        const auto places = query<IRaster2>(raster);
-        if (!properties || !places) return E_NOINTERFACE;
+        const auto raster2 = query<IRaster2>(raster);
+        if (!properties || !raster2) return E_NOINTERFACE;
         if (extent) {
             double west = 0, south = 0, east = 0, north = 0, width = 0, height = 0;
             if (!GetDEMCellSize(index, width, height)) return E_FAIL;
             RETURN_IF_FAILED(extent->QueryCoords(&west, &south, &east, &north));
-            const auto shifted = createObject<IEnvelope>(CLSID_Envelope);
-            RETURN_IF_FAILED(shifted->PutCoords(west - width / 2, south + height / 2, east - width / 2, north + height / 2));
-            RETURN_IF_FAILED(properties->put_Extent(shifted.get()));
+            const auto shiftedExtent = createObject<IEnvelope>(CLSID_Envelope);
+            RETURN_IF_FAILED(shiftedExtent->PutCoords(west - width / 2, south + height / 2, east - width / 2, north + height / 2));
+            RETURN_IF_FAILED(properties->put_Extent(shiftedExtent.get()));
         }
         RETURN_IF_FAILED(properties->put_PixelType(rstPixelF32));
         RETURN_IF_FAILED(properties->put_Width(int32_t(columns)));
@@ -122,7 +122,7 @@ bool TerrainModel::GetElevationsOnEnvelope(IEnvelope* extent, double** heights, 
             if (!plane.isValid(pixel) || !(std::abs(height) <= 1e20)) continue;
             if (applyGeoid) {
                 double x = NAN, y = NAN;
-                places->PixelToMap(int32_t(pixel % columns), int32_t(pixel / columns), &x, &y);
+                raster2->PixelToMap(int32_t(pixel % columns), int32_t(pixel / columns), &x, &y);
                 ConvertToEllipsoidalHeight(y, x, height, nullptr);
             }
             heights[pixel / columns][pixel % columns] = height;

@@ -13,9 +13,9 @@ GroundRow::Direction::Direction(double degrees)
 void GroundRow::set(int64_t column, double height, const Direction& latitude, const Direction& longitude) {
     constexpr double a = 6378137.0, e2 = 0.006694379990141381;
     const double radius = a / std::sqrt(1 - e2 * latitude.sine * latitude.sine);
-    const auto point = [&](double above) {
-        const double across = (radius + above) * latitude.cosine;
-        return PosVector(across * longitude.cosine, across * longitude.sine, (radius * (1 - e2) + above) * latitude.sine);
+    const auto point = [&](double altitude) {
+        const double toAxis = (radius + altitude) * latitude.cosine;
+        return PosVector(toAxis * longitude.cosine, toAxis * longitude.sine, (radius * (1 - e2) + altitude) * latitude.sine);
     };
     ground[size_t(column)] = point(height);
     ellipsoid[size_t(column)] = point(0);
@@ -27,10 +27,10 @@ Mesh makeMesh(const HeightGrid& heights, int32_t factor) {
     for (int64_t column = 0; column < columns; ++column)
         longitudes.emplace_back(heights.left + double(column) / factor * heights.columnStep);
     return {rows, columns, [&heights, factor, longitudes = std::move(longitudes)](int64_t row, GroundRow& points) {
-                const double place = double(row) / factor;
-                const GroundRow::Direction latitude(heights.top - place * heights.rowStep);
+                const double heightRow = double(row) / factor;
+                const GroundRow::Direction latitude(heights.top - heightRow * heights.rowStep);
                 for (size_t column = 0; column < longitudes.size(); ++column)
-                    points.set(int64_t(column), heights.at(place, double(column) / factor), latitude, longitudes[column]);
+                    points.set(int64_t(column), heights.at(heightRow, double(column) / factor), latitude, longitudes[column]);
             }};
 }
 
@@ -54,8 +54,8 @@ bool computeNodes(const Mesh& mesh, const Placement& placement, double nearRange
                 const PosVector& ground = current.ground[column];
                 double line = NAN, sample = NAN;
                 if (std::isnan(ground.x)) continue;
-                if (const int64_t beside = placement(ground, position, line, sample)) {
-                    column += size_t(beside - 1);
+                if (const int64_t skipCount = placement(ground, position, line, sample)) {
+                    column += size_t(skipCount - 1);
                     continue;
                 }
                 if (!span.end) span.begin = int64_t(column);

@@ -41,8 +41,8 @@ TESSARIN_API bool extendLayoverAndShadowGeometry(NodeGrid& nodes);
 // The return value of a Placement: 0 if a cell of this size in pixels can reach into a window. Terrain displaces points along their line by
 // any distance, but hardly to other lines.
 inline int64_t nodesToSkip(const TileWindow& window, double line, double column, double cellLines, double cellColumns) {
-    const double beside = std::max(window.firstRow - line, line - (window.firstRow + window.rows));
-    if (beside > cellLines) return int64_t(beside / cellLines);
+    const double distance = std::max(window.firstRow - line, line - (window.firstRow + window.rows));
+    if (distance > cellLines) return int64_t(distance / cellLines);
     return column >= window.firstColumn - cellColumns && column <= window.firstColumn + window.columns + cellColumns ? 0 : 1;
 }
 

@@ -21,8 +21,8 @@ TiePointGeocoding::TiePointGeocoding(const TiePointGrid* latitudes, const TiePoi
         throw std::invalid_argument("Invalid input argument(s).");
     const auto& values = longitudes->GetValues();
     for (size_t i = 0, columns = longitudes->GetColumns(); i < values.size(); ++i) {
-        const double before = i % columns ? values[i - 1] : i ? values[i - columns] : values[i];
-        crossesMeridian |= std::abs(values[i] - before) > 180;
+        const double previous = i % columns ? values[i - 1] : i ? values[i - columns] : values[i];
+        crossesMeridian |= std::abs(values[i] - previous) > 180;
     }
 }
 
@@ -43,12 +43,12 @@ bool TiePointGeocoding::GetPixelPosition(double latitude, double longitude, doub
     pixel = line = NAN;
     if (!(std::abs(latitude) <= 90 && std::abs(longitude) <= 180)) return false;
     const double lines = double(latitudes->GetSceneLines()), samples = double(latitudes->GetSceneSamples());
-    const double shrink = std::cos(latitude * SARSysCnst::DEG_TO_RAD);
+    const double cosine = std::cos(latitude * SARSysCnst::DEG_TO_RAD);
     size_t nearest = 0;
-    double best = INFINITY;
+    double minDistance = INFINITY;
     for (size_t i = 0; i < latitudes->GetValues().size(); ++i) {
-        const double distance = std::hypot(latitudes->GetValues()[i] - latitude, wrapped(longitudes->GetValues()[i] - longitude) * shrink);
-        if (distance < best) best = distance, nearest = i;
+        const double distance = std::hypot(latitudes->GetValues()[i] - latitude, wrapped(longitudes->GetValues()[i] - longitude) * cosine);
+        if (distance < minDistance) minDistance = distance, nearest = i;
     }
     const size_t columns = latitudes->GetColumns();
     double y = std::clamp(latitudes->GetOffsetY() + double(nearest / columns) * latitudes->GetSubsamplingY(), 0.0, lines);
@@ -56,12 +56,12 @@ bool TiePointGeocoding::GetPixelPosition(double latitude, double longitude, doub
 
     for (int pass = 0; pass < 50; ++pass) {
         const double stepY = y + 1 <= lines ? 1 : -1, stepX = x + 1 <= samples ? 1 : -1;
-        double here[2], below[2], beside[2];
+        double here[2], below[2], right[2];
         if (!GetGeoPosition(y, x, here[0], here[1]) || !GetGeoPosition(y + stepY, x, below[0], below[1]) ||
-            !GetGeoPosition(y, x + stepX, beside[0], beside[1]))
+            !GetGeoPosition(y, x + stepX, right[0], right[1]))
             return false;
         const double aY = (below[0] - here[0]) / stepY, oY = wrapped(below[1] - here[1]) / stepY;
-        const double aX = (beside[0] - here[0]) / stepX, oX = wrapped(beside[1] - here[1]) / stepX;
+        const double aX = (right[0] - here[0]) / stepX, oX = wrapped(right[1] - here[1]) / stepX;
         const double a = latitude - here[0], o = wrapped(longitude - here[1]), determinant = aY * oX - aX * oY;
         const double moveY = (a * oX - aX * o) / determinant, moveX = (aY * o - a * oY) / determinant;
         if (!std::isfinite(moveY) || !std::isfinite(moveX)) return false;
@@ -84,12 +84,12 @@ std::optional<DistanceAndHeading> ComputeDistanceAndHeading(double latitude1, do
     const auto isPosition = [](double latitude, double longitude) { return std::abs(latitude) <= 90 && std::abs(longitude) <= 180; };
     if (!isPosition(latitude1, longitude1) || !isPosition(latitude2, longitude2)) return {};
     if (std::abs(latitude1 - latitude2) < 1e-5 && std::abs(longitude1 - longitude2) < 1e-5) return {};
-    const double radian = SARSysCnst::DEG_TO_RAD, along = (longitude2 - longitude1) * radian;
+    const double radian = SARSysCnst::DEG_TO_RAD, deltaLongitude = (longitude2 - longitude1) * radian;
     const double sine1 = std::sin(latitude1 * radian), cosine1 = std::cos(latitude1 * radian);
     const double sine2 = std::sin(latitude2 * radian), cosine2 = std::cos(latitude2 * radian);
-    const double north = cosine1 * sine2 - sine1 * cosine2 * std::cos(along), east = cosine2 * std::sin(along);
-    const double arc = std::atan2(std::hypot(north, east), sine1 * sine2 + cosine1 * cosine2 * std::cos(along));
-    const double back = std::atan2(-cosine1 * std::sin(along), cosine2 * sine1 - sine2 * cosine1 * std::cos(along));
+    const double north = cosine1 * sine2 - sine1 * cosine2 * std::cos(deltaLongitude), east = cosine2 * std::sin(deltaLongitude);
+    const double arc = std::atan2(std::hypot(north, east), sine1 * sine2 + cosine1 * cosine2 * std::cos(deltaLongitude));
+    const double back = std::atan2(-cosine1 * std::sin(deltaLongitude), cosine2 * sine1 - sine2 * cosine1 * std::cos(deltaLongitude));
     const auto azimuth = [](double radians) {
         return radians < 0 ? radians * SARSysCnst::RAD_TO_DEG + 360 : radians * SARSysCnst::RAD_TO_DEG;
     };

@@ -16,12 +16,12 @@ constexpr double degree = std::numbers::pi / 180;  // in radians
 
 TiePointGrid::TiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, uint32_t mode, size_t rows,
                            size_t columns, size_t sceneLines, size_t sceneSamples, std::string name, std::string unit,
-                           std::vector<double> given)
+                           std::vector<double> nodeValues)
     : offsetX(offsetX), offsetY(offsetY), subsamplingX(subsamplingX), subsamplingY(subsamplingY), rows(rows), columns(columns),
-      sceneLines(sceneLines), sceneSamples(sceneSamples), name(std::move(name)), values(std::move(given)) {
-    const auto known = mode == None || mode == Detect || mode == At180 || mode == At360;
+      sceneLines(sceneLines), sceneSamples(sceneSamples), name(std::move(name)), values(std::move(nodeValues)) {
+    const auto isValidMode = mode == None || mode == Detect || mode == At180 || mode == At360;
     if (this->name.empty() || std::min({rows, columns, sceneLines, sceneSamples}) < 2 || std::isnan(offsetX) || std::isnan(offsetY)
-        || !(subsamplingX > 0) || !(subsamplingY > 0) || values.size() / columns != rows || values.size() % columns != 0 || !known)
+        || !(subsamplingX > 0) || !(subsamplingY > 0) || values.size() / columns != rows || values.size() % columns != 0 || !isValidMode)
         throw std::invalid_argument("Invalid input argument(s).");
     if (!unit.empty()) this->unit = std::move(unit);
     if (std::any_of(values.begin(), values.end(), [](double value) { return std::isnan(value); }))
@@ -30,9 +30,9 @@ TiePointGrid::TiePointGrid(double offsetX, double offsetY, double subsamplingX, 
 }
 
 TiePointGrid::TiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, size_t rows, size_t columns,
-                           size_t sceneLines, size_t sceneSamples, std::string name, std::string unit, std::vector<double> values)
+                           size_t sceneLines, size_t sceneSamples, std::string name, std::string unit, std::vector<double> nodeValues)
     : TiePointGrid(offsetX, offsetY, subsamplingX, subsamplingY, None, rows, columns, sceneLines, sceneSamples, std::move(name),
-                   std::move(unit), std::move(values)) {}
+                   std::move(unit), std::move(nodeValues)) {}
 
 void TiePointGrid::SetDiscontinuityMode(uint32_t newMode) {
     if (newMode != None && newMode != Detect && newMode != At180 && newMode != At360)

@@ -15,9 +15,9 @@ public:
     // Offsets are the pixel and line of the first node, subsamplings the distances between nodes; values are row-major. Throws
     // std::invalid_argument, and std::runtime_error if a value is NaN.
     TiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, uint32_t mode, size_t rows, size_t columns,
-                 size_t sceneLines, size_t sceneSamples, std::string name, std::string unit, std::vector<double> values);
+                 size_t sceneLines, size_t sceneSamples, std::string name, std::string unit, std::vector<double> nodeValues);
     TiePointGrid(double offsetX, double offsetY, double subsamplingX, double subsamplingY, size_t rows, size_t columns, size_t sceneLines,
-                 size_t sceneSamples, std::string name, std::string unit, std::vector<double> values);
+                 size_t sceneSamples, std::string name, std::string unit, std::vector<double> nodeValues);
     virtual void SetDiscontinuityMode(uint32_t mode);  // throws std::invalid_argument for an unknown mode
     virtual ~TiePointGrid() = default;
 

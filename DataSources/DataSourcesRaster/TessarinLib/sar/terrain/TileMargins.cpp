@@ -42,19 +42,19 @@ std::vector<int64_t> samplesOf(int64_t begin, int64_t end) {
 
 // Margins by the displacement of the terrain that the image shows around the tile.
 OverlapPercentage marginsFromTerrain(const Scene& scene, const TileWindow& window, const TiePointGeocoding* geocoding) {
-    const auto around = [](int64_t first, int64_t count, int64_t all) {
-        return std::pair(std::max<int64_t>(first - count / 2, 0), std::min(first + count + count / 2, all));
+    const auto widenedRange = [](int64_t first, int64_t count, int64_t size) {
+        return std::pair(std::max<int64_t>(first - count / 2, 0), std::min(first + count + count / 2, size));
     };
-    const auto [top, bottom] = around(window.firstRow, window.rows, scene.rsd->GetNumberOfLines());
-    const auto [left, right] = around(window.firstColumn, window.columns, scene.rsd->GetNumberOfSamples());
-    const auto isNearEdge = [](int64_t at, int64_t begin, int64_t end) { return at < begin + 60 || at >= end - 60; };
+    const auto [top, bottom] = widenedRange(window.firstRow, window.rows, scene.rsd->GetNumberOfLines());
+    const auto [left, right] = widenedRange(window.firstColumn, window.columns, scene.rsd->GetNumberOfSamples());
+    const auto isNearEdge = [](int64_t index, int64_t begin, int64_t end) { return index < begin + 60 || index >= end - 60; };
 
     const auto rows = samplesOf(top, bottom), columns = samplesOf(left, right);
     const double base = scene.baseOverlap;
-    std::vector<OverlapPercentage> found(rows.size(), {0, 0, 0, 0});
+    std::vector<OverlapPercentage> rowMargins(rows.size(), {0, 0, 0, 0});
     forRows(int64_t(rows.size()), [&](int64_t item) {
         const int64_t row = rows[size_t(item)];
-        OverlapPercentage& margins = found[size_t(item)];
+        OverlapPercentage& margins = rowMargins[size_t(item)];
         for (const int64_t column : columns) {
             double line = NAN, sample = NAN;
             if (!isNearEdge(row, top, bottom) && !isNearEdge(column, left, right)) continue;
@@ -65,13 +65,13 @@ OverlapPercentage marginsFromTerrain(const Scene& scene, const TileWindow& windo
             margins.left = std::max(margins.left, (double(column) - sample) / window.columns);
         }
     });
-    const auto most = [&](double OverlapPercentage::*side) {
+    const auto maxShare = [&](double OverlapPercentage::*side) {
         double share = 0;
-        for (const auto& margins : found) share = std::max(share, margins.*side);
+        for (const auto& margins : rowMargins) share = std::max(share, margins.*side);
         return share + base;
     };
-    return {most(&OverlapPercentage::above), most(&OverlapPercentage::below), most(&OverlapPercentage::left),
-            most(&OverlapPercentage::right)};
+    return {maxShare(&OverlapPercentage::above), maxShare(&OverlapPercentage::below), maxShare(&OverlapPercentage::left),
+            maxShare(&OverlapPercentage::right)};
 }
 
 }
@@ -87,8 +87,8 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
     const auto* geocoding = coordinate == SARSysCnst::CoordinateRadar ? rsd.GetTiePointGeocoding() : nullptr;
     if (geocoding) {
         OverlapPercentage margins = marginsFromTerrain(scene, window, geocoding);
-        double& near = rsd.IsNearRangeOnLeft() ? margins.left : margins.right;
-        near = std::max(near, shadow);  // NaN, where the relief is unknown, is ignored
+        double& nearMargin = rsd.IsNearRangeOnLeft() ? margins.left : margins.right;
+        nearMargin = std::max(nearMargin, shadow);  // NaN, where the relief is unknown, is ignored
         return margins;
     }
     if (!size.IsValid()) return {};
@@ -98,9 +98,9 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
         return OverlapPercentage(rows, rows, columns, columns);
     }
     if (coordinate == SARSysCnst::CoordinateTerrain) {
-        const double above = 2 * (scene.demMaxHeight - rsd.GetAverageHeight());
-        if (!std::isfinite(above)) return {};
-        const double rows = base + 0.5 * above / size.height, columns = base + 0.8 * above / size.width;
+        const double reliefAbove = 2 * (scene.demMaxHeight - rsd.GetAverageHeight());
+        if (!std::isfinite(reliefAbove)) return {};
+        const double rows = base + 0.5 * reliefAbove / size.height, columns = base + 0.8 * reliefAbove / size.width;
         return rsd.IsNearRangeOnLeft() ? OverlapPercentage(rows, base, columns, base) : OverlapPercentage(base, rows, base, columns);
     }
     if (!std::isfinite(relief)) return {};

@@ -63,8 +63,8 @@ void findPoints(benchmark::State& state) {
             SARUtil::GeoToXYZWGS84(0, 0.05, longitude, &ground);
             benchmark::DoNotOptimize(locator.find(ground, position));
         } else {
-            ImagePosition one;
-            benchmark::DoNotOptimize(findInImage(product, 0, 0.05, longitude, one));
+            ImagePosition result;
+            benchmark::DoNotOptimize(findInImage(product, 0, 0.05, longitude, result));
         }
     }
 }

@@ -39,13 +39,13 @@ HRESULT TileTable::open(const String& path, bool readOnly, int32_t& error) {
     return guarded([&] {
         Close();
         ComPtr<IRasterCloudStorage> storage;
-        ComPtr<ICloudFile> stored;
-        BString object;
-        const bool isStored = SUCCEEDED(RasterUtil::GetCloudStorage(path, &storage, &object)) && !String(object).IsEmpty();
+        ComPtr<ICloudFile> cloudFile;
+        BString objectPath;
+        const bool isCloudObject = SUCCEEDED(RasterUtil::GetCloudStorage(path, &storage, &objectPath)) && !String(objectPath).IsEmpty();
         const bool isAddress = path.BeginsWithNoCase(L"http://") || path.BeginsWithNoCase(L"https://");  // of a plain web server
-        recordFile = std::make_unique<VFileNGInline>(isStored ? String(object) : isAddress ? L"/vsicurl/" + path : path);
-        if (isStored && readOnly) storage->OpenFile(object, L"rb"_bstr, &stored);
-        if (stored ? recordFile->Open(stored.get()) : recordFile->Open(readOnly ? 0 : 1, false)) return S_OK;
+        recordFile = std::make_unique<VFileNGInline>(isCloudObject ? String(objectPath) : isAddress ? L"/vsicurl/" + path : path);
+        if (isCloudObject && readOnly) storage->OpenFile(objectPath, L"rb"_bstr, &cloudFile);
+        if (cloudFile ? recordFile->Open(cloudFile.get()) : recordFile->Open(readOnly ? 0 : 1, false)) return S_OK;
         error = recordFile->lastError();
         Close();
         return E_FAIL;
@@ -98,9 +98,9 @@ HRESULT TileTable::QueryTile(int32_t row, int32_t column, IMemoryBlobStream* til
         std::vector<uint8_t> bytes;
         for (int32_t length = lengthOf(row, column); length > 0 && length < INT32_MAX; length = lengthOf(row, column)) {
             bytes.resize(size_t(length) + 1);
-            int32_t read = 0;
-            if (!recordFile->ReadRecord(recordOf(row, column), bytes.data(), length + 1, &read) || read < 1) return E_FAIL;
-            if (read <= length) return tile->ImportMemory(bytes.data(), read);
+            int32_t bytesRead = 0;
+            if (!recordFile->ReadRecord(recordOf(row, column), bytes.data(), length + 1, &bytesRead) || bytesRead < 1) return E_FAIL;
+            if (bytesRead <= length) return tile->ImportMemory(bytes.data(), bytesRead);
             // A writer has stored a longer tile in the meantime: try again.
         }
         return E_FAIL;

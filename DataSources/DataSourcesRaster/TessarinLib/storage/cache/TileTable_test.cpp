@@ -88,12 +88,12 @@ TEST_F(TileCache, LockEndsWithItsProcess) {
         for (;;) pause();
     }
     char answer = 0;
-    const bool told = ::read(ready[0], &answer, 1) == 1;
+    const bool hasAnswer = ::read(ready[0], &answer, 1) == 1;
     const bool existed = table.LockExists(lock);
     const HRESULT refused = table.AcquireUpdateLock(lock);
     kill(other, SIGKILL);
     waitpid(other, nullptr, 0);
-    EXPECT_TRUE(told && answer == 'y' && existed);
+    EXPECT_TRUE(hasAnswer && answer == 'y' && existed);
     EXPECT_EQ(refused, E_FAIL);
     EXPECT_TRUE(FileSystemPath(lock).IsFile()) << "nobody was left to delete it";
     EXPECT_FALSE(table.LockExists(lock));
@@ -167,9 +167,9 @@ TEST_F(TileCache, OpensAddressesAndConnections) {
         [&](const std::string& request) { return request.find("/R0080C0100.bundle") == std::string::npos ? "" : content; });
     std::ofstream(folder / "store.ywq") << R"({"root": "/vsis3/tiles", "options": {"AWS_S3_ENDPOINT": ")" << server.Host()
                                         << R"(", "AWS_HTTPS": "NO", "AWS_VIRTUAL_HOSTING": "FALSE", "AWS_NO_SIGN_REQUEST": "YES"}})";
-    for (const std::string& place : {server.Address(), (folder / "store.ywq").string()}) {
+    for (const std::string& location : {server.Address(), (folder / "store.ywq").string()}) {
         CloudTileTable cloud(128, 256, 128);
-        ASSERT_EQ(cloud.Open(String((place + "/R0080C0100.bundle").c_str()), true), S_OK) << place;
+        ASSERT_EQ(cloud.Open(String((location + "/R0080C0100.bundle").c_str()), true), S_OK) << location;
         EXPECT_EQ(read(cloud, 130, 260), "far away");
     }
 }

@@ -21,9 +21,9 @@ void BandStatistics::calculateStatsThreaded() {
     run(&ThreadMainStats);
     if (results[0].pixelCount == 0 || depth <= 8) return;
 
-    const double values = results[0].maximum - results[0].minimum + 1;  // the range is known only now
-    const bool few = depth <= 32 && type != 258 && values <= 256;  // 258: floats of 32 bits
-    allocateHistogram(results[0], few ? QV_BIN_UNIQUE : QV_BIN_EQUAL, few ? int32_t(values) : 256);
+    const double range = results[0].maximum - results[0].minimum + 1;  // the range is known only now
+    const bool fewValues = depth <= 32 && type != 258 && range <= 256;  // 258: floats of 32 bits
+    allocateHistogram(results[0], fewValues ? QV_BIN_UNIQUE : QV_BIN_EQUAL, fewValues ? int32_t(range) : 256);
     run(&ThreadMainHistogram);
 }
 
@@ -32,7 +32,7 @@ void BandStatistics::run(void* (*threadMain)(void*)) {
     query.start(band.record().bandId, level, band.getBlockExtentByLevel(level));
     SystemThread thread;
     thread.create(threadMain, this);
-    const HRESULT fed = rasterRows::answered([&] {
+    const HRESULT status = rasterRows::answered([&] {
         while (const QvRasterTile* tile = query.nextTile()) {
             const std::lock_guard lock(buffer.mutex);
             buffer.waitToAddData();
@@ -41,7 +41,7 @@ void BandStatistics::run(void* (*threadMain)(void*)) {
             buffer.dataCondition.broadcast();
         }
     });
-    if (FAILED(fed)) fail(fed);
+    if (FAILED(status)) fail(status);
     {
         const std::lock_guard lock(buffer.mutex);
         buffer.done = true;
@@ -91,17 +91,17 @@ void* BandStatistics::ThreadMainHistogram(void* self) {
 }
 
 void BandStatistics::statsThreaded() {
-    QvStatistics own[3];
-    QvStatistics* const list[3] = {&own[0], &own[1], &own[2]};
+    QvStatistics tileStatistics[3];
+    QvStatistics* const pointers[3] = {&tileStatistics[0], &tileStatistics[1], &tileStatistics[2]};
     std::vector<double> histograms(3 * 256);
-    for (int32_t i = 0; i < count; ++i) own[i].ignoreValues = results[i].ignoreValues;
-    const bool counts = !results[0].histogram.empty();
+    for (int32_t i = 0; i < count; ++i) tileStatistics[i].ignoreValues = results[i].ignoreValues;
+    const bool hasHistogram = !results[0].histogram.empty();
     forTiles([&](const RasterTile& codec, const uint8_t* data, int32_t length) {
-        codec.calculateStats(data, length, list, count, counts ? histograms.data() : nullptr);
+        codec.calculateStats(data, length, pointers, count, hasHistogram ? histograms.data() : nullptr);
     });
     const std::lock_guard lock(buffer.mutex);
     for (int32_t i = 0; i < count; ++i) {
-        results[i].add(own[i]);
+        results[i].add(tileStatistics[i]);
         results[i].addHistogram(histograms.data() + i * 256);
     }
 }

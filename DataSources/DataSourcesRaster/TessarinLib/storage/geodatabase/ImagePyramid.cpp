@@ -26,10 +26,10 @@ void PartialImagePyramid::build(int32_t lastLevel) {
 }
 
 void PartialImagePyramid::build(const IntEnvelope& tiles, int32_t source, int32_t target, RasterTileData& out) {
-    const IntEnvelope here = tiles.getByLevel(target - source);
-    if (here.intersects(changed.getByLevel(target)) || (target == 1 && skipsLevel1())) return Pyramid::build(tiles, source, target, out);
+    const IntEnvelope region = tiles.getByLevel(target - source);
+    if (region.intersects(changed.getByLevel(target)) || (target == 1 && skipsLevel1())) return Pyramid::build(tiles, source, target, out);
     out.length = 0;
-    if (target <= stopLevel) attribute.fetchTile(band, tile, here, target, out);
+    if (target <= stopLevel) attribute.fetchTile(band, tile, region, target, out);
 }
 
 }

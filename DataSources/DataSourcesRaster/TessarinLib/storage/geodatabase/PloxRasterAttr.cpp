@@ -42,7 +42,7 @@ HRESULT PloxRasterAttr::Initialize(const wchar_t* name, const wchar_t* column, i
         pyramidIO.reset();
         tileQuery.reset();
         rawQuery.reset();
-        const RasterSnapshot oneState(workspace.get());
+        const RasterSnapshot snapshot(workspace.get());
         RETURN_IF_FAILED(openTables(name));
         tableName = name;
         columnName = column;
@@ -54,7 +54,7 @@ HRESULT PloxRasterAttr::Initialize(const wchar_t* name, const wchar_t* column, i
 
 HRESULT PloxRasterAttr::loadBands() {
     return answered([&] {
-        const RasterSnapshot oneState(workspace.get());
+        const RasterSnapshot snapshot(workspace.get());
         deleteBands();
         forRows(bandTable.get(), rowsWhere(L"raster_id = %ld", rasterId).get(), [&](IRow* row) {
             bandRow = row;
@@ -108,9 +108,9 @@ void PloxRasterAttr::addBand(const QvRasterBand* source) {
     auto band = std::make_unique<PloxRasterBandIO>();
     check(source ? band->Initialize(source) : band->Initialize(bandRow.get(), auxiliaryTable.get()));
     band->setRasterAttr(this);
-    const auto place = std::find_if(bands.begin(), bands.end(),
-                                    [&](const auto& other) { return other->getSequenceNumber() >= band->getSequenceNumber(); });
-    bands.insert(place, std::move(band));
+    const auto position = std::find_if(bands.begin(), bands.end(),
+                                       [&](const auto& other) { return other->getSequenceNumber() >= band->getSequenceNumber(); });
+    bands.insert(position, std::move(band));
 }
 
 void PloxRasterAttr::allocAndSetBandArray() {
@@ -174,10 +174,10 @@ void PloxRasterAttr::setSpatialReference(ISpatialReference* reference) {
     if (!reference) return;
     const auto store = query<ISpatialReferenceStore>(workspace);
     if (!store) throw ComError(E_FAIL);
-    VARIANT_BOOL defined = VARIANT_FALSE;
-    if (SUCCEEDED(reference->get_HasXYDomain(&defined)) && !defined) reference->PutXYOriginAndUnits(0, 0, 1);
-    if (SUCCEEDED(reference->get_HasZDomain(&defined)) && !defined) reference->PutZOriginAndUnits(0, 1);
-    if (SUCCEEDED(reference->get_HasMDomain(&defined)) && !defined) reference->PutMOriginAndUnits(0, 1);
+    VARIANT_BOOL hasDomain = VARIANT_FALSE;
+    if (SUCCEEDED(reference->get_HasXYDomain(&hasDomain)) && !hasDomain) reference->PutXYOriginAndUnits(0, 0, 1);
+    if (SUCCEEDED(reference->get_HasZDomain(&hasDomain)) && !hasDomain) reference->PutZOriginAndUnits(0, 1);
+    if (SUCCEEDED(reference->get_HasMDomain(&hasDomain)) && !hasDomain) reference->PutMOriginAndUnits(0, 1);
     if (const auto precision = query<IPrecisionSwitch>(reference)) precision->put_HighPrecision(VARIANT_TRUE);
     check(store->Register(reference, &srid));
 }
@@ -192,7 +192,7 @@ void PloxRasterAttr::getSpatialReference(ISpatialReference** reference) {
 
 void PloxRasterAttr::change(const std::function<void()>& work) {
     if (!workspace) throw ComError(E_FAIL);
-    const int32_t idBefore = rasterId, sridBefore = srid;
+    const int32_t oldId = rasterId, oldSrid = srid;
     std::exception_ptr failure;
     HRESULT code = E_FAIL;  // of an engine failure
     {
@@ -210,8 +210,8 @@ void PloxRasterAttr::change(const std::function<void()>& work) {
         releaseInsertCursor();
         storesNewBands = false;
     }
-    rasterId = idBefore;  // changes in memory are rolled back, too
-    srid = sridBefore;
+    rasterId = oldId;  // changes in memory are rolled back, too
+    srid = oldSrid;
     loadBands();
     std::rethrow_exception(failure);
 }

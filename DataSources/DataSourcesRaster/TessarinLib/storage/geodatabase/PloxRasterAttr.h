@@ -173,11 +173,11 @@ private:
     QvRasterBand bandTemplate(int32_t rasterId);
     int32_t bandsToBuild() const;  // interleaved bands are one
     PloxPyramidIO& getPyramidIO();
-    // Returns how many levels stay valid if `before` becomes `after`, except for changed pixels.
-    static int32_t countReusableLevels(const QvRasterBand& before, const QvRasterBand& after);
+    // Returns how many levels stay valid if `oldBand` becomes `newBand`, except for changed pixels.
+    static int32_t countReusableLevels(const QvRasterBand& oldBand, const QvRasterBand& newBand);
     void deleteLevels(const QvRasterBand& band, int32_t first, int32_t last, const IntEnvelope& tiles);  // tiles of level 0
-    // Builds levels up to `kept` only above the changed tiles of level 0 (null: none changed), the others completely.
-    void buildLevels(int32_t kept, const IntEnvelope* changed);
+    // Builds levels up to `validLevels` only above the changed tiles of level 0 (null: none changed), the others completely.
+    void buildLevels(int32_t validLevels, const IntEnvelope* changedTiles);
 
     HRESULT writeQvBandArray(IStream* stream);
     HRESULT writeQvBand(IStream* stream, const QvRasterBand& band);

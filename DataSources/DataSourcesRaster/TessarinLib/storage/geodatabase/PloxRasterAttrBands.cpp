@@ -16,17 +16,17 @@ bool carriesQuality(int32_t compression, int32_t quality) {
     return compression == QV_COMPRESSION_JPEG2000 || (compression == QV_COMPRESSION_JPEG && quality >= 1);
 }
 
-uint32_t flagIf(bool holds, QV_BAND_FLAG flag) { return holds ? uint32_t(flag) : 0; }
+uint32_t flagIf(bool condition, QV_BAND_FLAG flag) { return condition ? uint32_t(flag) : 0; }
 
 // How levels are built, according to the record of the raster that is written.
 uint32_t levelFlags(const _QV_RasterAttrRecord& record) {
     return (uint32_t(record.pyramidInterpolation) & QV_BAND_INTERPOLATION) | flagIf(record.options & 1, QV_BAND_SKIPS_LEVEL1);
 }
 
-uint32_t withLevels(uint32_t flags, int32_t wanted, int32_t width, int32_t height) {
-    const int32_t level = wanted == -1 ? Pyramid::getMaxLevel(width, height, flags & QV_BAND_SKIPS_LEVEL1) : wanted;
+uint32_t withLevels(uint32_t flags, int32_t levels, int32_t width, int32_t height) {
+    const int32_t level = levels == -1 ? Pyramid::getMaxLevel(width, height, flags & QV_BAND_SKIPS_LEVEL1) : levels;
     if (level < 0 || level > PloxRasterAttr::highestLevel) throw ComError(E_INVALIDARG);
-    return (flags & ~(QV_BAND_LEVELS | QV_BAND_AUTO_LEVELS)) | uint32_t(level) << 16 | flagIf(wanted == -1, QV_BAND_AUTO_LEVELS);
+    return (flags & ~(QV_BAND_LEVELS | QV_BAND_AUTO_LEVELS)) | uint32_t(level) << 16 | flagIf(levels == -1, QV_BAND_AUTO_LEVELS);
 }
 
 }
@@ -35,7 +35,7 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     if (!record || record->width < 1 || record->height < 1 || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
     // The extent of a single column or row does not define its distance from another origin in cells: its tiles would not be found again.
     const bool isArea = record->width > 1 && record->height > 1, originSet = isArea && clntRasterAttr::isOriginSet(record);
-    const bool placed = originSet || (isArea && record->explicitOrigin);
+    const bool hasBlockOrigin = originSet || (isArea && record->explicitOrigin);
     QvRasterBand band{};
     band.bandTypes = uint32_t(record->pixelType) << 16 | uint32_t(record->compression & 0x3F) << 10 | (record->options >> 5 & 3) << 8;
     band.bandFlags = levelFlags(*record) | flagIf(originSet, QV_BAND_ORIGIN) | flagIf(record->colormap, QV_BAND_COLORMAP)
@@ -46,8 +46,8 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     band.tileWidth = record->tileWidth;
     band.tileHeight = record->tileHeight;
     band.extent = record->extent;
-    band.blockOriginX = placed ? record->blockOriginX : band.extent.minX;
-    band.blockOriginY = placed ? record->blockOriginY : band.extent.maxY;
+    band.blockOriginX = hasBlockOrigin ? record->blockOriginX : band.extent.minX;
+    band.blockOriginY = hasBlockOrigin ? record->blockOriginY : band.extent.maxY;
     band.rasterId = id > 0 ? id : rasterId;
     return band;
 }
@@ -71,21 +71,21 @@ void PloxRasterAttr::createBands(bool isInline, int32_t id) {
     for (int32_t i = 0; i < bandCount; ++i) {
         band.sequenceNumber = i + 1;
         addBand(&band);
-        PloxRasterBandIO& made = *bands.back();
-        made.setSRID(srid);
+        PloxRasterBandIO& newBand = *bands.back();
+        newBand.setSRID(srid);
         if (i == 0) {
-            if (carriesQuality(record->compression & 0xFFFF, quality)) made.setCompressionQuality(quality);
-            if (record->colormap) made.setColormap(record->colormap);
-            if (keyProperties) made.setKeyProps(keyProperties.get());
+            if (carriesQuality(record->compression & 0xFFFF, quality)) newBand.setCompressionQuality(quality);
+            if (record->colormap) newBand.setColormap(record->colormap);
+            if (keyProperties) newBand.setKeyProps(keyProperties.get());
         }
-        else made.record().bandFlags &= ~(QV_BAND_COLORMAP | QV_BAND_KEY_PROPERTIES);  // only the first band has these
+        else newBand.record().bandFlags &= ~(QV_BAND_COLORMAP | QV_BAND_KEY_PROPERTIES);  // only the first band has these
         ComPtr<IRasterBand> sourceBand;
         ComPtr<IRasterStatistics> sourceStatistics;
         if (sourceBands && SUCCEEDED(sourceBands->Item(i, &sourceBand)) && sourceBand
             && SUCCEEDED(sourceBand->get_Statistics(&sourceStatistics))) {
-            made.setStats(sourceStatistics.get());
+            newBand.setStats(sourceStatistics.get());
         }
-        check(made.create(bandTable.get(), auxiliaryTable.get()));
+        check(newBand.create(bandTable.get(), auxiliaryTable.get()));
     }
     allocAndSetBandArray();
     getQvBandArray(true);
@@ -107,17 +107,17 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
     const QvRasterBand first = firstBand().record();
     double cx, cy;
     getCellSize(cx, cy);
-    int32_t ownColumn, ownRow;
-    RasterBand(first).getFirstPixel(ownColumn, ownRow);
+    int32_t firstColumn, firstRow;
+    RasterBand(first).getFirstPixel(firstColumn, firstRow);
     // The region's cells in the band's grid: a source that is slightly misaligned must not extend the raster.
     const int32_t column = pixels(region.minX + cx / 2 - first.blockOriginX, cx);
     const int32_t row = pixels(first.blockOriginY - region.maxY + cy / 2, cy);
-    const int32_t left = std::min(column, ownColumn), top = std::min(row, ownRow);
+    const int32_t left = std::min(column, firstColumn), top = std::min(row, firstRow);
     const int64_t regionWidth = pixels(region.maxX - region.minX, cx), regionHeight = pixels(region.maxY - region.minY, cy);
-    const int64_t width = std::max(column + regionWidth, int64_t(ownColumn) + first.width) - left;
-    const int64_t height = std::max(row + regionHeight, int64_t(ownRow) + first.height) - top;
+    const int64_t width = std::max(column + regionWidth, int64_t(firstColumn) + first.width) - left;
+    const int64_t height = std::max(row + regionHeight, int64_t(firstRow) + first.height) - top;
     if (width > INT32_MAX || height > INT32_MAX) throw ComError(E_INVALIDARG);
-    const double minX = first.extent.minX - (ownColumn - left) * cx, maxY = first.extent.maxY + (ownRow - top) * cy;
+    const double minX = first.extent.minX - (firstColumn - left) * cx, maxY = first.extent.maxY + (firstRow - top) * cy;
     const QvEnvelope extent{minX, maxY - double(height - 1) * cy, minX + double(width - 1) * cx, maxY};
 
     quality = record->compressionQuality;
@@ -125,7 +125,7 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
     keptLevels = INT32_MAX;
     for (int32_t i = 0; i < bandCount; ++i) {
         QvRasterBand& band = bandPointers[i]->record();
-        const QvRasterBand before = previousBands.emplace_back(band);
+        const QvRasterBand oldBand = previousBands.emplace_back(band);
         previousBands.back().clearObjects();
         band.width = int32_t(width);
         band.height = int32_t(height);
@@ -134,12 +134,12 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
         if (left < 0 || top < 0) band.bandFlags &= ~QV_BAND_ORIGIN;
         band.bandFlags |= levelFlags(*record);
         band.bandFlags = withLevels(band.bandFlags, record->maxLevel, band.width, band.height);
-        keptLevels = std::min(keptLevels, countReusableLevels(before, band));
+        keptLevels = std::min(keptLevels, countReusableLevels(oldBand, band));
         check(bandPointers[i]->alter(bandTable.get(), auxiliaryTable.get()));
     }
     getQvBandArray(true);
-    for (const QvRasterBand& before : previousBands) {
-        deleteLevels(before, keptLevels + 1, before.maximumLevel(), RasterBand(before).getBlockExtentByLevel(0));
+    for (const QvRasterBand& oldBand : previousBands) {
+        deleteLevels(oldBand, keptLevels + 1, oldBand.maximumLevel(), RasterBand(oldBand).getBlockExtentByLevel(0));
     }
 }
 
@@ -153,32 +153,32 @@ HRESULT PloxRasterAttr::CreateStorageDef(IRasterStorageDef** definition) {
             temporary.setContent(bandArray[0]);
             band = &temporary;
         }
-        ComPtr<IRasterStorageDef> made;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, made));
-        const QvRasterBand& stored = band->record();
-        RETURN_IF_FAILED(made->put_TileWidth(stored.tileWidth));
-        RETURN_IF_FAILED(made->put_TileHeight(stored.tileHeight));
-        RETURN_IF_FAILED(made->put_PyramidResamplingMethod(band->getResampleType()));
-        RETURN_IF_FAILED(made->put_PyramidLevel(band->isAutoLevel() ? -1 : band->getMaxLevel()));
-        RETURN_IF_FAILED(made->put_CompressionType(band->getCompressionType()));
-        if (band->hasCompressionQuality()) made->put_CompressionQuality(band->getCompressionQuality());
+        ComPtr<IRasterStorageDef> storageDef;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, storageDef));
+        const QvRasterBand& bandRecord = band->record();
+        RETURN_IF_FAILED(storageDef->put_TileWidth(bandRecord.tileWidth));
+        RETURN_IF_FAILED(storageDef->put_TileHeight(bandRecord.tileHeight));
+        RETURN_IF_FAILED(storageDef->put_PyramidResamplingMethod(band->getResampleType()));
+        RETURN_IF_FAILED(storageDef->put_PyramidLevel(band->isAutoLevel() ? -1 : band->getMaxLevel()));
+        RETURN_IF_FAILED(storageDef->put_CompressionType(band->getCompressionType()));
+        if (band->hasCompressionQuality()) storageDef->put_CompressionQuality(band->getCompressionQuality());
 
         double cx = 0, cy = 0;
-        if (bandPointers.empty()) stored.extent.getCellSizeCenter(stored.width, stored.height, cx, cy);
+        if (bandPointers.empty()) bandRecord.extent.getCellSizeCenter(bandRecord.width, bandRecord.height, cx, cy);
         else getCellSize(cx, cy);
         if (!(cx > 0) || !(cy > 0)) cx = cy = 1;
         ComPtr<IPnt> cell;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cell));
         RETURN_IF_FAILED(cell->PutCoords(cx, cy));
-        RETURN_IF_FAILED(made->put_CellSize(cell.get()));
-        if (!std::isnan(stored.blockOriginX) && !std::isnan(stored.blockOriginY)) {
+        RETURN_IF_FAILED(storageDef->put_CellSize(cell.get()));
+        if (!std::isnan(bandRecord.blockOriginX) && !std::isnan(bandRecord.blockOriginY)) {
             ComPtr<IPoint> corner;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_Point, corner));
-            RETURN_IF_FAILED(corner->PutCoords(stored.blockOriginX - cx / 2, stored.blockOriginY + cy / 2));
-            RETURN_IF_FAILED(made->put_Origin(corner.get()));
+            RETURN_IF_FAILED(corner->PutCoords(bandRecord.blockOriginX - cx / 2, bandRecord.blockOriginY + cy / 2));
+            RETURN_IF_FAILED(storageDef->put_Origin(corner.get()));
         }
-        RETURN_IF_FAILED(made->put_Tiled(VARIANT_TRUE));
-        *definition = made.detach();
+        RETURN_IF_FAILED(storageDef->put_Tiled(VARIANT_TRUE));
+        *definition = storageDef.detach();
         return S_OK;
     });
 }

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-double keptCellSize(IPropertySet* keyProperties, BSTR name) {  // of the first band; 0: none
+double storedCellSize(IPropertySet* keyProperties, BSTR name) {  // of the first band; 0: none
     Variant list, size;
     if (!keyProperties || keyProperties->GetProperty(L"BandProperties"_bstr, &list) != S_OK) return 0;
     ComPtr<IUnknown> element;
@@ -45,8 +45,8 @@ void PloxRasterAttr::getCellSize(double& cellWidth, double& cellHeight) const {
     ComPtr<IPropertySet> properties;
     firstBand().getKeyProps(&properties);
     if (!properties) properties = keyProperties;
-    if (!(cellWidth > 0)) cellWidth = keptCellSize(properties.get(), L"CellWidth"_bstr);
-    if (!(cellHeight > 0)) cellHeight = keptCellSize(properties.get(), L"CellHeight"_bstr);
+    if (!(cellWidth > 0)) cellWidth = storedCellSize(properties.get(), L"CellWidth"_bstr);
+    if (!(cellHeight > 0)) cellHeight = storedCellSize(properties.get(), L"CellHeight"_bstr);
     if (!(cellWidth > 0)) cellWidth = cellHeight > 0 ? cellHeight : 1;
     if (!(cellHeight > 0)) cellHeight = cellWidth;
 }

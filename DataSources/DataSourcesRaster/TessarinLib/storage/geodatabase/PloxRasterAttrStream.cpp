@@ -67,9 +67,9 @@ HRESULT PloxRasterAttr::LoadInlineRaster(IStream* stream, bool engineWorkspace) 
         if (length > HxStreamLeft(stream)) throw ComError(E_FAIL);
         auto block = std::make_unique<QvPixelBlock>();
         uint8_t* bytes = block->allocSerializedObject(length)->getObject();
-        uint32_t read = 0;
-        if (length) check(HxStreamRead(stream, bytes, length, &read));
-        if (read != length) throw ComError(E_FAIL);
+        uint32_t bytesRead = 0;
+        if (length) check(HxStreamRead(stream, bytes, length, &bytesRead));
+        if (bytesRead != length) throw ComError(E_FAIL);
         block->deserialize();
         delete record->pixelBlock;
         record->pixelBlock = block.release();

@@ -15,13 +15,13 @@ namespace {
 // Calls the visitor with the stored tiles of a range until it returns S_FALSE.
 void visitTiles(ITileRows* table, int32_t bandId, int32_t level, const IntEnvelope& tiles, const TileVisitor& visitor) {
     if (!table) throw ComError(E_FAIL);
-    bool ended = false;
-    for (int32_t row = tiles.minRow; row <= tiles.maxRow && !ended; ++row) {
+    bool isDone = false;
+    for (int32_t row = tiles.minRow; row <= tiles.maxRow && !isDone; ++row) {
         for (const auto& [first, last] : PloxRasterTile::keyRanges(bandId, level, row, tiles.minColumn, tiles.maxColumn)) {
-            if (ended) break;
+            if (isDone) break;
             check(table->Read(first, last, [&](const TileRow& tile) -> HRESULT {
                 const HRESULT result = tile.length > 0 ? visitor(tile) : S_OK;
-                ended = result != S_OK;
+                isDone = result != S_OK;
                 return result;
             }));
         }
@@ -35,12 +35,12 @@ bool isLeftOut(const RasterBand& band, int32_t length, int32_t level) {
 }
 
 int32_t PloxRasterAttr::fetchTile(const RasterBand& band, const IntEnvelope& tiles, int32_t level) const {
-    int32_t found = -4;
+    int32_t result = -4;
     visitTiles(tileRows.get(), band.record().bandId, level, tiles, [&](const TileRow&) {
-        found = 0;
+        result = 0;
         return S_FALSE;
     });
-    return found;
+    return result;
 }
 
 void PloxRasterAttr::fetchTile(int32_t bandId, RasterTile& codec, const IntEnvelope& tiles, int32_t level, RasterTileData& data) const {
@@ -141,8 +141,8 @@ void PloxRasterAttr::startWriterThread() {
 
 void PloxRasterAttr::stopWriterThread() {
     if (!writers) return;
-    const auto ended = std::move(writers);
-    if (const HRESULT failure = ended->stop(); FAILED(failure)) throw ComError(failure);
+    const auto oldWriters = std::move(writers);
+    if (const HRESULT failure = oldWriters->stop(); FAILED(failure)) throw ComError(failure);
 }
 
 void PloxRasterAttr::queryRasterTile(const PloxRasterConstraint* constraint) {
@@ -169,11 +169,11 @@ HRESULT PloxRasterAttr::CallbackQuvRawImpl(const QvRasterTile** tile, int32_t* c
             rawQuery = std::make_unique<PloxTileDataQuery>(blockTable.get(), INT32_MAX);
             rawQuery->startAll();
         }
-        const QvRasterTile* stored = rawQuery->nextTile();
-        if (!stored) return;
-        rawTile = *stored;
+        const QvRasterTile* storedTile = rawQuery->nextTile();
+        if (!storedTile) return;
+        rawTile = *storedTile;
         const auto band = std::find_if(bandPointers.begin(), bandPointers.end(),
-                                       [&](const PloxRasterBandIO* one) { return one->getBandId() == stored->bandId; });
+                                       [&](const PloxRasterBandIO* other) { return other->getBandId() == storedTile->bandId; });
         rawTile.bandId = band == bandPointers.end() ? 0 : (*band)->getSequenceNumber() - 1;
         *tile = &rawTile;
         *count = 1;
@@ -198,13 +198,13 @@ void PloxRasterAttr::clipTile(int32_t row, int32_t column, const RasterTile& cod
     const QvRasterBand& band = firstBand().record();
     int32_t firstColumn, firstRow;
     RasterBand(band).getFirstPixel(firstColumn, firstRow);
-    const auto inside = [](int32_t first, int32_t size, int32_t tile, int32_t side) {  // the pixels of the tile that belong to the raster
+    const auto rangeOf = [](int32_t first, int32_t size, int32_t tile, int32_t side) {  // the pixels of the tile that belong to the raster
         const int64_t start = int64_t(tile) * side;
         return std::pair(int32_t(std::clamp<int64_t>(first - start, 0, side)),
                          int32_t(std::clamp<int64_t>(int64_t(first) + size - start, 0, side)));
     };
-    const auto [left, right] = inside(firstColumn, band.width, column, band.tileWidth);
-    const auto [top, bottom] = inside(firstRow, band.height, row, band.tileHeight);
+    const auto [left, right] = rangeOf(firstColumn, band.width, column, band.tileWidth);
+    const auto [top, bottom] = rangeOf(firstRow, band.height, row, band.tileHeight);
     if (data.length < 1 || (left == 0 && top == 0 && right == band.tileWidth && bottom == band.tileHeight)) return;
     data.mask = data.pixels + codec.pixelBytes();
     mask.setBuffer(data.mask, codec.maskBytes());

@@ -19,31 +19,31 @@ bool PloxRasterAttr::rasterExists() const {
 void PloxRasterAttr::createRaster() {
     if (!workspace || !rasterTable) throw ComError(E_FAIL);
     Inserter rows(rasterTable.get());
-    VARIANT_BOOL assigns = VARIANT_FALSE;
-    if (const auto ids = query<ITableObjectId>(rasterTable)) ids->get_AssignsObjectIds(&assigns);
-    if (assigns) {
+    VARIANT_BOOL assignsIds = VARIANT_FALSE;
+    if (const auto ids = query<ITableObjectId>(rasterTable)) ids->get_AssignsObjectIds(&assignsIds);
+    if (assignsIds) {
         rasterId = int32_t(rows.insert());
         return;
     }
-    const auto withId = query<IRowObjectId>(rows.row());
-    if (!withId) throw ComError(E_FAIL);
-    check(withId->put_OID(rasterId));
+    const auto rowObjectId = query<IRowObjectId>(rows.row());
+    if (!rowObjectId) throw ComError(E_FAIL);
+    check(rowObjectId->put_OID(rasterId));
     rows.insertWithId();
 }
 
 void PloxRasterAttr::rasterDropBands(bool dropTiles) {
     if (!workspace || rasterId < 0) throw ComError(E_FAIL);
     change([&] {
-        const auto ofRaster = rowsWhere(L"raster_id = %ld", rasterId);
+        const auto rasterFilter = rowsWhere(L"raster_id = %ld", rasterId);
         std::vector<int32_t> ids;
-        forRows(bandTable.get(), ofRaster.get(), [&](IRow* row) { ids.push_back(numberOf<int32_t>(row, 0)); });
+        forRows(bandTable.get(), rasterFilter.get(), [&](IRow* row) { ids.push_back(numberOf<int32_t>(row, 0)); });
         for (const int32_t id : ids) {
-            const auto ofBand = rowsWhere(L"rasterband_id = %ld", id);
-            check(auxiliaryTable->DeleteSearchedRows(ofBand.get()));
+            const auto bandFilter = rowsWhere(L"rasterband_id = %ld", id);
+            check(auxiliaryTable->DeleteSearchedRows(bandFilter.get()));
             // Tiles are found by their keys; a search by band would read the whole table.
             if (dropTiles) check(blockTable->DeleteSearchedRows(tilesOf(id).get()));
         }
-        check(bandTable->DeleteSearchedRows(ofRaster.get()));
+        check(bandTable->DeleteSearchedRows(rasterFilter.get()));
     });
 }
 
@@ -112,10 +112,10 @@ void PloxRasterAttr::writeRasterUpdate() {
     double cx, cy;
     getCellSize(cx, cy);
     alterBands({region.minX - cx / 2, region.minY - cy / 2, region.maxX + cx / 2, region.maxY + cy / 2});
-    const IntEnvelope changed = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
-    for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, keptLevels, changed);
+    const IntEnvelope changedTiles = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
+    for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, keptLevels, changedTiles);
     storePixels(true);
-    buildLevels(keptLevels, &changed);
+    buildLevels(keptLevels, &changedTiles);
 }
 
 void PloxRasterAttr::storePixels(bool isUpdate) {
@@ -139,34 +139,34 @@ PloxPyramidIO& PloxRasterAttr::getPyramidIO() {
     return *pyramidIO;
 }
 
-int32_t PloxRasterAttr::countReusableLevels(const QvRasterBand& before, const QvRasterBand& after) {
+int32_t PloxRasterAttr::countReusableLevels(const QvRasterBand& oldBand, const QvRasterBand& newBand) {
     const auto near = [](double a, double b) { return RasterMisc::cellSizeEqual(a, b, a); };
-    const bool compatible = ((before.bandFlags ^ after.bandFlags) & (QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION)) == 0
-                         && near(before.blockOriginX, after.blockOriginX) && near(before.blockOriginY, after.blockOriginY);
-    const int32_t levels = std::min(before.maximumLevel(), after.maximumLevel());
-    return !compatible || (levels == 1 && after.bandFlags & QV_BAND_SKIPS_LEVEL1) ? 0 : levels;
+    const bool compatible = ((oldBand.bandFlags ^ newBand.bandFlags) & (QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION)) == 0
+                         && near(oldBand.blockOriginX, newBand.blockOriginX) && near(oldBand.blockOriginY, newBand.blockOriginY);
+    const int32_t levels = std::min(oldBand.maximumLevel(), newBand.maximumLevel());
+    return !compatible || (levels == 1 && newBand.bandFlags & QV_BAND_SKIPS_LEVEL1) ? 0 : levels;
 }
 
 void PloxRasterAttr::deleteLevels(const QvRasterBand& band, int32_t first, int32_t last, const IntEnvelope& tiles) {
-    PloxPyramidIO& stored = getPyramidIO();
-    stored.bandId = band.bandId;
-    stored.deleteRegion(first, last, tiles.getByLevel(first));
+    PloxPyramidIO& pyramidTiles = getPyramidIO();
+    pyramidTiles.bandId = band.bandId;
+    pyramidTiles.deleteRegion(first, last, tiles.getByLevel(first));
 }
 
-void PloxRasterAttr::buildLevels(int32_t kept, const IntEnvelope* changed) {
+void PloxRasterAttr::buildLevels(int32_t validLevels, const IntEnvelope* changedTiles) {
     const int32_t levels = firstBand().getMaxLevel(), count = bandsToBuild();
-    if (changed && kept > 0) {
-        PartialImagePyramid pyramid(bandArray[0], *this, *changed);
+    if (changedTiles && validLevels > 0) {
+        PartialImagePyramid pyramid(bandArray[0], *this, *changedTiles);
         for (int32_t i = 0; i < count; ++i) {
             pyramid.rebind(bandArray[i]);
-            pyramid.build(kept);
+            pyramid.build(validLevels);
         }
     }
-    if (levels > kept) {
+    if (levels > validLevels) {
         ImagePyramid pyramid(bandArray[0], *this);
         for (int32_t i = 0; i < count; ++i) {
             pyramid.rebind(bandArray[i]);
-            pyramid.build(kept);
+            pyramid.build(validLevels);
         }
     }
     releaseInsertCursor();
@@ -179,22 +179,22 @@ void PloxRasterAttr::buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpo
     if (levels < 0 || levels > highestLevel) throw ComError(E_INVALIDARG);
     change([&] {
         quality = newQuality;
-        int32_t kept = levels;
-        std::vector<QvRasterBand> before;
+        int32_t validLevels = levels;
+        std::vector<QvRasterBand> oldBands;
         for (PloxRasterBandIO* band : bandPointers) {
-            QvRasterBand& changed = band->record();
-            before.push_back(changed);
-            changed.bandFlags &= ~(QV_BAND_LEVELS | QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION);
-            changed.bandFlags |= uint32_t(levels) << 16 | (uint32_t(interpolation) & QV_BAND_INTERPOLATION);
-            changed.updateMask &= ~QV_CHANGED_STATISTICS;
-            kept = std::min(kept, countReusableLevels(before.back(), changed));
+            QvRasterBand& bandRecord = band->record();
+            oldBands.push_back(bandRecord);
+            bandRecord.bandFlags &= ~(QV_BAND_LEVELS | QV_BAND_SKIPS_LEVEL1 | QV_BAND_INTERPOLATION);
+            bandRecord.bandFlags |= uint32_t(levels) << 16 | (uint32_t(interpolation) & QV_BAND_INTERPOLATION);
+            bandRecord.updateMask &= ~QV_CHANGED_STATISTICS;
+            validLevels = std::min(validLevels, countReusableLevels(oldBands.back(), bandRecord));
             check(band->alter(bandTable.get(), auxiliaryTable.get()));
         }
         getQvBandArray(true);
-        for (const QvRasterBand& band : before) {
-            deleteLevels(band, kept + 1, band.maximumLevel(), RasterBand(band).getBlockExtentByLevel(0));
+        for (const QvRasterBand& band : oldBands) {
+            deleteLevels(band, validLevels + 1, band.maximumLevel(), RasterBand(band).getBlockExtentByLevel(0));
         }
-        buildLevels(kept, nullptr);
+        buildLevels(validLevels, nullptr);
     });
 }
 
@@ -214,10 +214,10 @@ void PloxRasterAttr::buildPartialPyramid(const QvEnvelope& region) {
     if (levels == 0) return;
     change([&] {
         getQvBandArray(true);
-        const IntEnvelope changed = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
-        const int32_t kept = countReusableLevels(bandArray[0], bandArray[0]);
-        for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, levels, changed);
-        buildLevels(kept, &changed);
+        const IntEnvelope changedTiles = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
+        const int32_t validLevels = countReusableLevels(bandArray[0], bandArray[0]);
+        for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, levels, changedTiles);
+        buildLevels(validLevels, &changedTiles);
     });
 }
 

@@ -72,9 +72,9 @@ HRESULT PloxRasterBandIO::Initialize(IRow* row, ITable* auxiliaryTable) {
         band.bandTypes = uint32_t(number(7));
         band.tileWidth = number(8);
         band.tileHeight = number(9);
-        double* const places[] = {&band.blockOriginX, &band.blockOriginY, &band.extent.minX, &band.extent.minY, &band.extent.maxX,
-                                  &band.extent.maxY};
-        for (int32_t i = 0; i < 6; ++i) *places[i] = numberOf<double>(row, 10 + i);
+        double* const coordinates[] = {&band.blockOriginX, &band.blockOriginY, &band.extent.minX, &band.extent.minY, &band.extent.maxX,
+                                       &band.extent.maxY};
+        for (int32_t i = 0; i < 6; ++i) *coordinates[i] = numberOf<double>(row, 10 + i);
         band.creationTime = number(16);
         band.modificationTime = number(17);
         srid = number(18);
@@ -87,9 +87,9 @@ HRESULT PloxRasterBandIO::Initialize(IRow* row, ITable* auxiliaryTable) {
 // Returns the failure for a damaged object, which the band then lacks; the caller continues with the next row.
 HRESULT PloxRasterBandIO::processAuxRow(IRow* row) {
     const int32_t kind = numberOf<int32_t>(row, 2);
-    const auto* known = std::find_if(std::begin(storedKinds), std::end(storedKinds),
+    const auto* entry = std::find_if(std::begin(storedKinds), std::end(storedKinds),
                                      [&](const StoredKind& stored) { return stored.kind == kind; });
-    if (known == std::end(storedKinds) || (known->flag && !(band.bandFlags & known->flag))) return S_OK;
+    if (entry == std::end(storedKinds) || (entry->flag && !(band.bandFlags & entry->flag))) return S_OK;
     const auto blob = query<IMemoryBlobStream>(valueOf(row, 3).Object());
     void* data = nullptr;
     int32_t length = 0;
@@ -99,15 +99,15 @@ HRESULT PloxRasterBandIO::processAuxRow(IRow* row) {
         ComPtr<IPersistStream> object;
         switch (kind) {
             case StatisticsKind: {
-                QvStatistics read;
-                read.deserialize(bytes, length);
-                *allocStats() = read;
+                QvStatistics storedStatistics;
+                storedStatistics.deserialize(bytes, length);
+                *allocStats() = storedStatistics;
                 break;
             }
             case ColormapKind: {
-                RasterColormap read;
-                read.deserialize(bytes, length);
-                *allocColormap() = read;
+                RasterColormap storedColormap;
+                storedColormap.deserialize(bytes, length);
+                *allocColormap() = storedColormap;
                 break;
             }
             case TransformKind:
@@ -133,9 +133,9 @@ HRESULT PloxRasterBandIO::putRecord(IRowBuffer* row) const {
         put(band.sequenceNumber);
         put(band.rasterId);
         if (name.IsEmpty()) {
-            Variant none;
-            none.vt = VT_NULL;
-            put(none);
+            Variant null;
+            null.vt = VT_NULL;
+            put(null);
         }
         else put(Variant(static_cast<const wchar_t*>(name)));
         for (const int32_t value : {int32_t(band.bandFlags), band.width, band.height, int32_t(band.bandTypes), band.tileWidth,
@@ -176,7 +176,7 @@ HRESULT PloxRasterBandIO::alter(ITable* bandTable, ITable* auxiliaryTable) {
 HRESULT PloxRasterBandIO::updateAux(ITable* table) {
     if (!table) return E_INVALIDARG;
     return answered([&] {
-        const auto changed = [&](QV_BAND_CHANGE change, QV_BAND_FLAG flag) { return band.updateMask & change && band.bandFlags & flag; };
+        const auto hasChanged = [&](QV_BAND_CHANGE change, QV_BAND_FLAG flag) { return band.updateMask & change && band.bandFlags & flag; };
         const auto store = [&](ObjectKind kind, auto& object) {
             const uint8_t* bytes = nullptr;
             int32_t length = 0;
@@ -191,15 +191,15 @@ HRESULT PloxRasterBandIO::updateAux(ITable* table) {
             check(object.serialize(blob.get(), &data, &length));
             setSerializedObject(table, band.bandId, kind, data, length);
         };
-        if (changed(QV_CHANGED_COLORMAP, QV_BAND_COLORMAP) && band.colormap) store(ColormapKind, *band.colormap);
-        if (changed(QV_CHANGED_STATISTICS, QV_BAND_STATISTICS) && band.statistics) {
-            QvStatistics* computed = band.statistics;
+        if (hasChanged(QV_CHANGED_COLORMAP, QV_BAND_COLORMAP) && band.colormap) store(ColormapKind, *band.colormap);
+        if (hasChanged(QV_CHANGED_STATISTICS, QV_BAND_STATISTICS) && band.statistics) {
+            QvStatistics* newStatistics = band.statistics;
             int32_t count = 0;
-            if (band.statistics->histogram.empty() && owner) owner->calculateStats(band, computed, count, getStatsLevel());
-            store(StatisticsKind, *computed);
+            if (band.statistics->histogram.empty() && owner) owner->calculateStats(band, newStatistics, count, getStatsLevel());
+            store(StatisticsKind, *newStatistics);
         }
-        if (changed(QV_CHANGED_TRANSFORM, QV_BAND_TRANSFORM)) storeObject(TransformKind, PloxRasterXform(transform.get()));
-        if (changed(QV_CHANGED_KEY_PROPERTIES, QV_BAND_KEY_PROPERTIES) && keyProperties)
+        if (hasChanged(QV_CHANGED_TRANSFORM, QV_BAND_TRANSFORM)) storeObject(TransformKind, PloxRasterXform(transform.get()));
+        if (hasChanged(QV_CHANGED_KEY_PROPERTIES, QV_BAND_KEY_PROPERTIES) && keyProperties)
             storeObject(KeyPropertiesKind, PloxRasterKeyProperties(keyProperties.get()));
         const uint32_t compression = band.bandTypes >> 10 & 0x3F;
         if (quality >= 0 && (compression == QV_COMPRESSION_JPEG || compression == QV_COMPRESSION_JPEG2000)) {

@@ -70,15 +70,15 @@ void PloxRasterBandIO::setStats(IRasterStatistics* source) {
     source->get_Maximum(&values[1]);
     source->get_Mean(&values[2]);
     source->get_StandardDeviation(&values[3]);
-    QvStatistics& own = *allocStats();
-    own.reset();
-    own.minimum = values[0];
-    own.maximum = values[1];
-    own.mean = values[2];
-    own.standardDeviation = values[3];
-    own.binFunction = QV_BIN_EQUAL;
-    own.binCount = 1;
-    own.histogram = {-1.0};
+    QvStatistics& bandStatistics = *allocStats();
+    bandStatistics.reset();
+    bandStatistics.minimum = values[0];
+    bandStatistics.maximum = values[1];
+    bandStatistics.mean = values[2];
+    bandStatistics.standardDeviation = values[3];
+    bandStatistics.binFunction = QV_BIN_EQUAL;
+    bandStatistics.binCount = 1;
+    bandStatistics.histogram = {-1.0};
     clntRasterBand::setUpdateMask(&band);
 }
 
@@ -107,29 +107,29 @@ void PloxRasterBandIO::setStatsUpdate(bool changed) {
 }
 
 void PloxRasterBandIO::setStatsHistogram(QV_BIN_FUNCTION_TYPE type, int32_t count, const double* binTable, const double* histogram) {
-    QvStatistics& own = *allocStats();
-    own.binFunction = type;
-    own.binCount = count;
-    if (type == QV_BIN_TABLE && count >= 2 && binTable) own.binTable.assign(binTable, binTable + count);
-    if (histogram && count > 0) own.histogram.assign(histogram, histogram + count);
+    QvStatistics& bandStatistics = *allocStats();
+    bandStatistics.binFunction = type;
+    bandStatistics.binCount = count;
+    if (type == QV_BIN_TABLE && count >= 2 && binTable) bandStatistics.binTable.assign(binTable, binTable + count);
+    if (histogram && count > 0) bandStatistics.histogram.assign(histogram, histogram + count);
     clntRasterBand::setUpdateMask(&band);
 }
 
 void PloxRasterBandIO::setBinFunction(QV_BIN_FUNCTION_TYPE type, int32_t count, const double* binTable) {
     if (type != QV_BIN_NONE) {
-        const bool wantsTable = type == QV_BIN_TABLE;
+        const bool needsTable = type == QV_BIN_TABLE;
         const bool countFits = type == QV_BIN_AUTO ? count <= 0 : type == QV_BIN_UNIQUE ? count == 0 : count >= 2;
-        if (!countFits || wantsTable != bool(binTable)) throw ComError(E_FAIL);
+        if (!countFits || needsTable != bool(binTable)) throw ComError(E_FAIL);
     }
     band.statistics = nullptr;
     band.updateMask |= QV_CHANGED_STATISTICS;
     band.bandFlags &= ~QV_BAND_STATISTICS;
     if (type == QV_BIN_NONE) return;
-    QvStatistics& own = *allocStats();
-    own.reset();
-    own.binFunction = type;
-    own.binCount = count;
-    if (binTable) own.binTable.assign(binTable, binTable + count);
+    QvStatistics& bandStatistics = *allocStats();
+    bandStatistics.reset();
+    bandStatistics.binFunction = type;
+    bandStatistics.binCount = count;
+    if (binTable) bandStatistics.binTable.assign(binTable, binTable + count);
     band.bandFlags |= QV_BAND_STATISTICS;
 }
 

@@ -14,10 +14,10 @@ PloxRasterConstraint::~PloxRasterConstraint() { std::memcpy(tag, "rTf", 4); }
 void PloxRasterConstraint::setBands(int32_t count, const int32_t* numbers) {
     if (!numbers && count > 0) throw ComError(E_POINTER);
     if (!numbers || count < 1) throw ComError(E_INVALIDARG);
-    std::vector<int32_t> wanted(numbers, numbers + count), sorted = wanted;
+    std::vector<int32_t> newBands(numbers, numbers + count), sorted = newBands;
     std::sort(sorted.begin(), sorted.end());
     if (sorted.front() < 1 || std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) throw ComError(E_INVALIDARG);
-    bands = std::move(wanted);
+    bands = std::move(newBands);
 }
 
 void PloxRasterConstraint::setEnvelope(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow) {

@@ -19,12 +19,12 @@ int32_t readBlock(void* context, int32_t x, int32_t y, int32_t columnOffset, int
     const int32_t columns = std::min(source.width() - x, block.width() - columnOffset);
     const int32_t rows = std::min(source.height() - y, block.height() - rowOffset);
     for (int32_t plane = 0; plane < block.planes(); ++plane) {
-        const int32_t from = band < 0 ? plane : band;
-        if (from >= source.planes()) return -1;
+        const int32_t sourcePlane = band < 0 ? plane : band;
+        if (sourcePlane >= source.planes()) return -1;
         for (int32_t row = 0; row < rows; ++row) {
-            const int64_t to = int64_t(row + rowOffset) * block.width() + columnOffset, at = int64_t(row + y) * source.width() + x;
-            copier.copyPixels(block.pixels(plane), to, source.pixels(from), at, columns);
-            PixelUtil::copyPixels_1bit(block.mask(plane), to, source.mask(from), at, columns);
+            const int64_t to = int64_t(row + rowOffset) * block.width() + columnOffset, start = int64_t(row + y) * source.width() + x;
+            copier.copyPixels(block.pixels(plane), to, source.pixels(sourcePlane), start, columns);
+            PixelUtil::copyPixels_1bit(block.mask(plane), to, source.mask(sourcePlane), start, columns);
         }
     }
     return 0;
@@ -75,7 +75,7 @@ public:
     }
 
 private:
-    struct Argument { Encoders* all; RasterCodecThreaded* encoder; };
+    struct Argument { Encoders* owner; RasterCodecThreaded* encoder; };
 
     void end() {
         for (RasterTileBuffer* buffer : {&input, &output}) {
@@ -90,10 +90,10 @@ private:
     }
 
     static void* encoderThreadMain(void* argument) {
-        const auto& [all, encoder] = *static_cast<Argument*>(argument);
-        const HRESULT result = rasterRows::answered([&] { all->encoderLoop(*encoder); });
+        const auto& [owner, encoder] = *static_cast<Argument*>(argument);
+        const HRESULT result = rasterRows::answered([&] { owner->encoderLoop(*encoder); });
         if (FAILED(result)) {  // otherwise the caller would wait for the lost tile
-            for (RasterTileBuffer* buffer : {&all->output, &all->input}) {
+            for (RasterTileBuffer* buffer : {&owner->output, &owner->input}) {
                 const std::lock_guard lock(buffer->mutex);
                 buffer->errorCode = result;
                 buffer->dataCondition.broadcast();
@@ -139,17 +139,17 @@ void PloxRasterInsert::checkContinue() {
 }
 
 PloxRasterInsert::Grid PloxRasterInsert::computeTileOffsets(const QvEnvelope& extent) const {
-    Grid place;
-    if (extent.isEmpty()) return place;
+    Grid result;
+    if (extent.isEmpty()) return result;
     const QvRasterBand& first = band.record();
     double cx, cy;
     attribute.getCellSize(cx, cy);
     int32_t column, row;
     RasterBand::GetBlockOffsetXY(extent.minX - first.blockOriginX, first.blockOriginY - extent.maxY, first.tileWidth, first.tileHeight,
-                                 cx, cy, column, row, place.firstColumn, place.firstRow);
-    place.columnOffset = column - place.firstColumn * first.tileWidth;
-    place.rowOffset = row - place.firstRow * first.tileHeight;
-    return place;
+                                 cx, cy, column, row, result.firstColumn, result.firstRow);
+    result.columnOffset = column - result.firstColumn * first.tileWidth;
+    result.rowOffset = row - result.firstRow * first.tileHeight;
+    return result;
 }
 
 void PloxRasterInsert::checkInterleave() {
@@ -197,28 +197,28 @@ void PloxRasterInsert::initFromImage() {
 
 void PloxRasterInsert::cutTile(int32_t plane, int32_t row, int32_t column) {
     const QvRasterBand& target = bands[std::min(currentBand + plane, int32_t(attribute.getNumBands()) - 1)];
-    const int32_t pixelPart = codec.pixelBytes(), maskPart = codec.maskBytes();
+    const int32_t pixelBytes = codec.pixelBytes(), maskBytes = codec.maskBytes();
     uint8_t* data = tileBuffer.data() + entries.size() * codec.pixelAndMaskBytes();
-    uint8_t* mask = data + pixelPart;
-    mask[maskPart - 1] = 0;
+    uint8_t* mask = data + pixelBytes;
+    mask[maskBytes - 1] = 0;
     for (int32_t line = 0; line < target.tileHeight; ++line) {
         const int64_t from = (int64_t(row) * target.tileHeight + line) * block.width() + int64_t(column) * target.tileWidth;
         const int64_t to = int64_t(line) * target.tileWidth;
         copyPixels(data, to, block.pixels(plane), from, target.tileWidth);
         copyPixels_1bit(mask, to, block.mask(plane), from, target.tileWidth);
     }
-    RasterBitmap valid;
-    valid.setBuffer(mask, maskPart);
-    valid.setSize(target.tileWidth, target.tileHeight);
+    RasterBitmap validMask;
+    validMask.setBuffer(mask, maskBytes);
+    validMask.setSize(target.tileWidth, target.tileHeight);
     QvRasterTile& tile = entries.emplace_back();
     tile.bandId = target.bandId;
     tile.bandTypes = target.bandTypes;
     tile.row = blockRow * tilesPerSide + grid.firstRow + row;
     tile.column = blockColumn * tilesPerSide + grid.firstColumn + column;
     tile.data = data;
-    tile.length = valid.allValid() ? pixelPart : valid.anyValid() || mergeMode == 2 ? pixelPart + maskPart : 0;
+    tile.length = validMask.allValid() ? pixelBytes : validMask.anyValid() || mergeMode == 2 ? pixelBytes + maskBytes : 0;
     tile.pixelCount = target.tileWidth * target.tileHeight;
-    tile.pixelBytes = pixelPart;
+    tile.pixelBytes = pixelBytes;
 }
 
 int32_t PloxRasterInsert::prepareTiles() {
@@ -265,11 +265,11 @@ void PloxRasterInsert::storeTiles() {
 void PloxRasterInsert::storeTilesThreaded() {
     checkContinue();
     Encoders encoders(std::max(2, attribute.getProcessorCount()), codec.maximumBytes(), band.record(), attribute.getQuality());
-    int32_t pending = 0;
+    int32_t pendingTiles = 0;
     const auto storeOne = [&](bool wait) {
         QvRasterTile tile;
         if (!encoders.take(wait, tile)) return false;
-        --pending;
+        --pendingTiles;
         attribute.insertTileRaw(band, tile);
         return true;
     };
@@ -278,12 +278,12 @@ void PloxRasterInsert::storeTilesThreaded() {
         for (QvRasterTile& tile : entries) {
             combine(tile);
             if (tile.length < 1) continue;
-            while (pending > 0 && storeOne(pending >= encoders.capacity())) {}
+            while (pendingTiles > 0 && storeOne(pendingTiles >= encoders.capacity())) {}
             encoders.put(tile);
-            ++pending;
+            ++pendingTiles;
         }
     }
-    while (pending > 0) storeOne(true);
+    while (pendingTiles > 0) storeOne(true);
 }
 
 }

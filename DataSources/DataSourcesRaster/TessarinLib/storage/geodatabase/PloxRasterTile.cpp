@@ -7,7 +7,7 @@ inline namespace tessarin {
 namespace {
 
 void appendHexDigits(std::wstring& text, uint32_t value, int digits) {
-    for (int place = digits - 1; place >= 0; --place) text += L"0123456789ABCDEF"[value >> (4 * place) & 15];
+    for (int digit = digits - 1; digit >= 0; --digit) text += L"0123456789ABCDEF"[value >> (4 * digit) & 15];
 }
 
 void appendNumber(std::wstring& text, int32_t value) {

@@ -8,15 +8,15 @@ PloxRasterTileQuery::PloxRasterTileQuery(ITable* blockTable, std::vector<QvRaste
 
 PloxRasterTileQuery::~PloxRasterTileQuery() = default;
 
-void PloxRasterTileQuery::start(const PloxRasterConstraint& wanted) {
-    if (wanted.level < 0) throw ComError(E_INVALIDARG);
-    constraint = wanted;
+void PloxRasterTileQuery::start(const PloxRasterConstraint& newConstraint) {
+    if (newConstraint.level < 0) throw ComError(E_INVALIDARG);
+    constraint = newConstraint;
     if (constraint.getBands().empty()) {
         std::vector<int32_t> numbers;
         for (const QvRasterBand& band : bands) numbers.push_back(band.sequenceNumber);
         constraint.setBands(int32_t(numbers.size()), numbers.data());
     }
-    tiles = RasterBand(bands[0]).getBlockExtentByLevel(wanted.level);
+    tiles = RasterBand(bands[0]).getBlockExtentByLevel(newConstraint.level);
     columnOffset = tiles.minColumn;
     rowOffset = tiles.minRow;
     if (constraint.hasEnvelope()) {
@@ -41,19 +41,19 @@ bool PloxRasterTileQuery::nextBand() {
 
 const QvRasterTile* PloxRasterTileQuery::nextTile() {
     for (;;) {
-        const QvRasterTile* stored = query.nextTile();
-        if (!stored) {
+        const QvRasterTile* storedTile = query.nextTile();
+        if (!storedTile) {
             if (!nextBand()) return nullptr;
             continue;
         }
-        tile = *stored;
+        tile = *storedTile;
         tile.row -= rowOffset;
         tile.column -= columnOffset;
         tile.bandTypes = bands[0].bandTypes;
         tile.pixelCount = bands[0].tileWidth * bands[0].tileHeight;
         tile.pixelBytes = codec.pixelBytes();
         tile.data = decoded.allocate(codec.pixelAndMaskBytes());
-        tile.length = codec.decode(stored->data, stored->length, tile.data);
+        tile.length = codec.decode(storedTile->data, storedTile->length, tile.data);
         if (tile.length > 0) return &tile;
     }
 }

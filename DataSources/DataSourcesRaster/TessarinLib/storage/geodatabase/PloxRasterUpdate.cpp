@@ -18,8 +18,8 @@ int32_t PloxRasterUpdate::fetchStored(const QvRasterTile& tile) {
 }
 
 void PloxRasterUpdate::combine(QvRasterTile& tile) {
-    const bool erases = record->mergeMode == 2, isWhole = tile.length == tile.pixelBytes;
-    if (isWhole || tile.length < 1) {
+    const bool erases = record->mergeMode == 2, isAllValid = tile.length == tile.pixelBytes;
+    if (isAllValid || tile.length < 1) {
         if (erases) tile.length = 0;  // all stored pixels are kept
         return;
     }

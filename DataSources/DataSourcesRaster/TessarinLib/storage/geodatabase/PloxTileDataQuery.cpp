@@ -46,17 +46,17 @@ bool PloxTileDataQuery::fetch() {
         }
         const PloxRasterTile::KeyRange range = ranges.back();
         ranges.pop_back();
-        String last;  // the key at which reading was interrupted
+        String lastKey;  // the key at which reading was interrupted
         rasterRows::check(table->Read(range.first, range.last, [&](const TileRow& row) -> HRESULT {
             if (row.length >= 1 && row.length <= largestTile) {
                 entries.push_back({row.bandId, row.level, row.row, row.column, bytes.size(), row.length});
                 bytes.insert(bytes.end(), row.data, row.data + row.length);
             }
             if (entries.size() < tilesAtOnce && bytes.size() < bytesAtOnce) return S_OK;
-            last = PloxRasterTile::generateKey(row.bandId, row.level, row.row, row.column);
+            lastKey = PloxRasterTile::generateKey(row.bandId, row.level, row.row, row.column);
             return S_FALSE;
         }));
-        if (!last.IsEmpty()) ranges.push_back({last += L'!', range.last});  // "!" sorts before all characters of keys
+        if (!lastKey.IsEmpty()) ranges.push_back({lastKey += L'!', range.last});  // "!" sorts before all characters of keys
     }
     return true;
 }

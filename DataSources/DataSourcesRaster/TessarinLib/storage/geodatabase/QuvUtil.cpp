@@ -36,7 +36,7 @@ template <class Test> const DbmsKind* findKind(Test test) {
     return found != std::end(kinds) && (!found->driver || quv::QV_rdbms_dc_driver_is_installed(found->driver)) ? found : nullptr;
 }
 
-String lengthLimited(const wchar_t* text, size_t most) { return String(std::wstring(text, std::find(text, text + most, L'\0')).c_str()); }
+String lengthLimited(const wchar_t* text, size_t size) { return String(std::wstring(text, std::find(text, text + size, L'\0')).c_str()); }
 
 }
 
@@ -65,9 +65,9 @@ String QuvUtil::GetErrorText(quv::Connection* connection, int32_t engineCode, bo
 HRESULT QuvUtil::ChainQuvError(quv::Connection* connection, int32_t engineCode, const GUID& iid) {
     const HRESULT code = QuvErrorToHResult(engineCode);
     return guarded([&]() -> HRESULT {
-        ComPtr<IErrorInfo> current;
-        GetErrorInfo(0, &current);
-        ComPtr<IErrorChain> chain = query<IErrorChain>(current);
+        ComPtr<IErrorInfo> errorInfo;
+        GetErrorInfo(0, &errorInfo);
+        ComPtr<IErrorChain> chain = query<IErrorChain>(errorInfo);
         if (!chain) RETURN_IF_FAILED(HxCreateInstance(CLSID_ErrorChain, chain));
         bool isDatabaseError = false;
         const String message = GetErrorText(connection, engineCode, &isDatabaseError);

@@ -9,9 +9,9 @@ namespace {
 enum DbmsKind : int32_t { SqlServer = 3, PostgreSql = 5 };  // as returned by workspaces
 
 bool isPlainName(std::wstring_view name) {
-    constexpr size_t longest = 128;
+    constexpr size_t maxLength = 128;
     const auto isPart = [](wchar_t c) { return IsWordCharacter(c) || c == L'_' || c == L'$' || c == L'#'; };
-    return !name.empty() && name.size() <= longest && !(name[0] >= L'0' && name[0] <= L'9')
+    return !name.empty() && name.size() <= maxLength && !(name[0] >= L'0' && name[0] <= L'9')
            && std::all_of(name.begin(), name.end(), isPart);
 }
 // "TABLE" or "SCHEMA.TABLE"
@@ -34,7 +34,7 @@ struct KeywordList {
 bool isEngineColumn(const wchar_t* name) {
     constexpr const wchar_t* names[] = {L"FID",   L"AREA",  L"LEN",   L"POINTS", L"NUMOFPTS", L"ENTITY",      L"EMINX",
                                         L"EMINY", L"EMAXX", L"EMAXY", L"EMINZ",  L"EMAXZ",    L"MIN_MEASURE", L"MAX_MEASURE"};
-    return std::any_of(std::begin(names), std::end(names), [&](const wchar_t* own) { return CompareNoCase(own, name) == 0; });
+    return std::any_of(std::begin(names), std::end(names), [&](const wchar_t* column) { return CompareNoCase(column, name) == 0; });
 }
 
 }
@@ -119,13 +119,13 @@ HRESULT QuvUtilities::OpenRasterDataset(wchar_t* connection, wchar_t* name, IDat
     return guarded([&]() -> HRESULT {
         ComPtr<IWorkspace> workspace;
         if (std::wstring_view(connection).find(L"ENCRYPTED_PASSWORD=") != std::wstring_view::npos) {
-            ComPtr<IWorkspaceName> place;
-            ComPtr<IUnknown> opened;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, place));
-            RETURN_IF_FAILED(place->put_WorkspaceFactoryProgID(L"norvDataSourcesJOV.QuvWorkspaceFactory"_bstr));
-            RETURN_IF_FAILED(place->put_ConnectionString(BString(connection)));
-            RETURN_IF_FAILED(query<IName>(place)->Open(&opened));
-            workspace = query<IWorkspace>(opened);
+            ComPtr<IWorkspaceName> workspaceName;
+            ComPtr<IUnknown> object;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, workspaceName));
+            RETURN_IF_FAILED(workspaceName->put_WorkspaceFactoryProgID(L"norvDataSourcesJOV.QuvWorkspaceFactory"_bstr));
+            RETURN_IF_FAILED(workspaceName->put_ConnectionString(BString(connection)));
+            RETURN_IF_FAILED(query<IName>(workspaceName)->Open(&object));
+            workspace = query<IWorkspace>(object);
         } else {
             ComPtr<IPropertySet> properties;
             ComPtr<IWorkspaceFactory> factory;
@@ -142,18 +142,18 @@ HRESULT QuvUtilities::OpenRasterDataset(wchar_t* connection, wchar_t* name, IDat
             RETURN_IF_FAILED(HxCreateInstance(CLSID_QuvWorkspaceFactory, factory));
             RETURN_IF_FAILED(factory->Open(properties.get(), 0, &workspace));
         }
-        ComPtr<IRasterDataset> opened;
-        if (const auto rasters = query<IRasterWorkspace>(workspace)) RETURN_IF_FAILED(rasters->OpenRasterDataset(BString(name), &opened));
+        ComPtr<IRasterDataset> raster;
+        if (const auto rasters = query<IRasterWorkspace>(workspace)) RETURN_IF_FAILED(rasters->OpenRasterDataset(BString(name), &raster));
         else if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace))
-            RETURN_IF_FAILED(database->OpenRasterDataset(BString(name), &opened));
+            RETURN_IF_FAILED(database->OpenRasterDataset(BString(name), &raster));
         else return E_NOINTERFACE;
-        const auto result = query<IDataset>(opened);
+        const auto result = query<IDataset>(raster);
         return result ? result.copyTo(dataset) : E_NOINTERFACE;
     });
 }
 
 int32_t QuvUtilities::QualifyFieldsUsedByQUV(IObjectClass* objectClass, IFields* fields) {
-    int32_t qualified = 0;
+    int32_t result = 0;
     guarded([&]() -> HRESULT {
         const auto dataset = query<IDataset>(objectClass);
         ComPtr<IWorkspace> workspace;
@@ -167,14 +167,14 @@ int32_t QuvUtilities::QualifyFieldsUsedByQUV(IObjectClass* objectClass, IFields*
         RETURN_IF_FAILED(fields->get_FieldCount(&count));
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IField> field;
-            BString name, full;
+            BString name, fullName;
             if (FAILED(fields->get_Field(i, &field)) || FAILED(field->get_Name(&name)) || !isEngineColumn(name)) continue;
             const auto edit = query<IFieldEdit>(field);
-            if (edit && SUCCEEDED(syntax->QualifyColumnName(table, name, &full)) && SUCCEEDED(edit->put_Name(full))) ++qualified;
+            if (edit && SUCCEEDED(syntax->QualifyColumnName(table, name, &fullName)) && SUCCEEDED(edit->put_Name(fullName))) ++result;
         }
         return S_OK;
     });
-    return qualified;
+    return result;
 }
 
 }

@@ -8,27 +8,27 @@ HRESULT StoredObject::serialize(IMemoryBlobStream* out, void** data, int32_t* le
     return guarded([&]() -> HRESULT {
         const auto persistent = query<IPersistStream>(object);
         if (!out || !persistent) return E_FAIL;
-        ComPtr<IMemoryBlobStream> own;
+        ComPtr<IMemoryBlobStream> buffer;
         ComPtr<IObjectStream> stream;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, own));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, buffer));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectStream, stream));
-        RETURN_IF_FAILED(stream->putref_Stream(own.get()));
+        RETURN_IF_FAILED(stream->putref_Stream(buffer.get()));
         RETURN_IF_FAILED(persistent->Save(stream.get(), false));
         GUID id;
         RETURN_IF_FAILED(persistent->GetClassID(&id));
         const String text = NORV_StringFromCLSID(id);
         const int32_t units = text.Length();
-        void* saved = nullptr;
-        int32_t savedBytes = 0;
-        RETURN_IF_FAILED(own->GetMemory(&saved, &savedBytes));
+        void* objectData = nullptr;
+        int32_t objectBytes = 0;
+        RETURN_IF_FAILED(buffer->GetMemory(&objectData, &objectBytes));
         RETURN_IF_FAILED(HxStreamWrite(out, units));
         for (int32_t i = 0; i <= units; ++i) RETURN_IF_FAILED(HxStreamWrite(out, uint16_t(i < units ? text[i] : 0)));
-        if (savedBytes > 0) RETURN_IF_FAILED(HxStreamWrite(out, saved, uint32_t(savedBytes)));
-        void* all = nullptr;
-        int32_t allBytes = 0;
-        RETURN_IF_FAILED(out->GetMemory(&all, &allBytes));
-        if (data) *data = all;
-        if (length) *length = allBytes;
+        if (objectBytes > 0) RETURN_IF_FAILED(HxStreamWrite(out, objectData, uint32_t(objectBytes)));
+        void* blobData = nullptr;
+        int32_t blobBytes = 0;
+        RETURN_IF_FAILED(out->GetMemory(&blobData, &blobBytes));
+        if (data) *data = blobData;
+        if (length) *length = blobBytes;
         return S_OK;
     });
 }
@@ -45,18 +45,18 @@ HRESULT StoredObject::deserialize(IPersistStream** out, const uint8_t* data, uin
         for (uint32_t i = 0; i < units; ++i) name += unit(4 + 2 * i);
         GUID id;
         RETURN_IF_FAILED(name[0] == L'{' ? CLSIDFromString(name.c_str(), &id) : CLSIDFromProgID(name.c_str(), &id));
-        ComPtr<IPersistStream> made;
-        RETURN_IF_FAILED(HxCreateInstance(id, made));
-        ComPtr<IUnknown> wanted;
-        if (FAILED(made->QueryInterface(interfaceId(), reinterpret_cast<void**>(&wanted)))) return E_FAIL;
-        ComPtr<IMemoryBlobStream> own;
+        ComPtr<IPersistStream> newObject;
+        RETURN_IF_FAILED(HxCreateInstance(id, newObject));
+        ComPtr<IUnknown> requiredInterface;
+        if (FAILED(newObject->QueryInterface(interfaceId(), reinterpret_cast<void**>(&requiredInterface)))) return E_FAIL;
+        ComPtr<IMemoryBlobStream> buffer;
         ComPtr<IObjectStream> stream;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, own));
-        RETURN_IF_FAILED(own->ImportMemory(data + start, int32_t(length - start)));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, buffer));
+        RETURN_IF_FAILED(buffer->ImportMemory(data + start, int32_t(length - start)));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectStream, stream));
-        RETURN_IF_FAILED(stream->putref_Stream(own.get()));
-        RETURN_IF_FAILED(made->Load(stream.get()));
-        *out = made.detach();
+        RETURN_IF_FAILED(stream->putref_Stream(buffer.get()));
+        RETURN_IF_FAILED(newObject->Load(stream.get()));
+        *out = newObject.detach();
         return S_OK;
     });
 }
@@ -74,9 +74,9 @@ HRESULT PloxRasterKeyProperties::initBandProps(int32_t bands, IPropertySet* prop
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, list));
         for (int32_t band = 0; band < bands; ++band) {
-            ComPtr<IPropertySet> empty;
-            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, empty));
-            RETURN_IF_FAILED(list->Add(empty.get()));
+            ComPtr<IPropertySet> bandProperties;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, bandProperties));
+            RETURN_IF_FAILED(list->Add(bandProperties.get()));
         }
         return properties->SetProperty(L"BandProperties"_bstr, Variant(list));
     });

@@ -42,7 +42,7 @@ void* TileWriters::ThreadMainWriter(void* writers) {
 
 void TileWriters::writeTilesThreaded() {
     const HRESULT result = rasterRows::answered([&] {
-        const RasterChangeHelper inChange(workspace);
+        const RasterChangeHelper changeHelper(workspace);
         RasterTile codec(band);
         MemBuffer copy;
         for (;;) {

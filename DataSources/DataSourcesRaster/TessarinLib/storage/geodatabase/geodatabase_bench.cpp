@@ -42,8 +42,8 @@ template <class T> std::vector<uint8_t> terrain() {
 }
 
 const std::vector<uint8_t>& pixels(int32_t type) {
-    static const std::vector<uint8_t> whole = terrain<uint16_t>(), floats = terrain<float>();
-    return type == 128 ? whole : floats;
+    static const std::vector<uint8_t> integers = terrain<uint16_t>(), floats = terrain<float>();
+    return type == 128 ? integers : floats;
 }
 
 int32_t readPixels(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t, QvPixelBlock& block) {
@@ -80,8 +80,8 @@ std::string saveWithGdal(const TemporaryFolder& folder, int32_t type) {
     const GDALDataType gdalType = type == 128 ? GDT_UInt16 : GDT_Float32;
     GDALDataset* const source = GetGDALDriverManager()->GetDriverByName("MEM")->Create("", side, side, 1, gdalType, nullptr);
     auto* const bytes = const_cast<uint8_t*>(pixels(type).data());
-    const CPLErr filled = source->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, bytes, side, side, gdalType, 0, 0, nullptr);
-    check(filled == CE_None ? S_OK : E_FAIL);
+    const CPLErr status = source->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, bytes, side, side, gdalType, 0, 0, nullptr);
+    check(status == CE_None ? S_OK : E_FAIL);
     double transform[6] = {0, 1, 0, 0, 0, -1};
     OGRSpatialReference reference;
     reference.importFromEPSG(32633);

@@ -191,13 +191,13 @@ TEST(GeodatabaseRaster, AWriterThatDiesOrFillsTheDiskLeavesAReadableRaster) {
         const auto before = keys(store.workspace.get());
         BString path;
         check(store.workspace->get_PathName(&path));
-        const std::filesystem::path place = String(path).ToUtf8();
+        const std::filesystem::path databasePath = String(path).ToUtf8();
         attribute.reset();
         store.workspace.reset();
 
         const pid_t child = fork();
         if (child == 0) {
-            const auto workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, place);
+            const auto workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, databasePath);
             const auto extended = openRaster(workspace.get(), id);
             Source endless{300, 30000, pattern};
             if (isKilled) endless.onRead = [](int32_t y) { if (y > 20000) kill(getpid(), SIGKILL); };
@@ -213,7 +213,7 @@ TEST(GeodatabaseRaster, AWriterThatDiesOrFillsTheDiskLeavesAReadableRaster) {
         waitpid(child, &status, 0);
         EXPECT_TRUE(isKilled ? WIFSIGNALED(status) : WIFEXITED(status) && WEXITSTATUS(status) == 0) << status;
 
-        store.workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, place);
+        store.workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, databasePath);
         const auto reopened = openRaster(store.workspace.get(), id);
         EXPECT_EQ(keys(store.workspace.get()), before);
         EXPECT_EQ(pixelsOf(*reopened, 0).size(), 90000u);
@@ -281,8 +281,8 @@ TEST(GeodatabaseRaster, IsReadWhileItGrows) {
         Source source{100, 200, pattern};
         write(*attribute, source, 0, 0, false, {.levels = 2, .tile = 32});
         std::ofstream(folder / "ready").put('1');
-        for (int turn = 0; waitpid(reader, &status, WNOHANG) == 0; ++turn) {  // once it has grown, its parts are rewritten
-            const int step = turn % 12 + 1;
+        for (int round = 0; waitpid(reader, &status, WNOHANG) == 0; ++round) {  // once it has grown, its parts are rewritten
+            const int step = round % 12 + 1;
             write(*attribute, source, step % 2 ? 50 * (step + 1) : -50 * step, 0, true, {.levels = 2, .tile = 32});
             usleep(20000);
         }

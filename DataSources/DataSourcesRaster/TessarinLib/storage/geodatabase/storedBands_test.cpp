@@ -248,9 +248,9 @@ TEST(InlineRaster, TravelsInAStreamAndIsStoredFromThere) {
     int32_t length = 0;
     check(stream->GetMemory(&data, &length));
     const std::vector<uint8_t> bytes(static_cast<uint8_t*>(data), static_cast<uint8_t*>(data) + length);
-    const auto at = [&](int32_t place) {
+    const auto at = [&](int32_t offset) {
         int32_t value;
-        std::memcpy(&value, &bytes[place], 4);
+        std::memcpy(&value, &bytes[offset], 4);
         return value;
     };
     EXPECT_EQ(length, 222 + at(218));
@@ -266,10 +266,10 @@ TEST(InlineRaster, TravelsInAStreamAndIsStoredFromThere) {
     EXPECT_EQ(loaded.getQvBandArray(false)[1].bandId, 2);
     EXPECT_EQ(loaded.GetPixelBlock()->pixels(1)[41], 77);
     for (const int32_t cut : {0, 5, 100, 219, length - 1}) EXPECT_TRUE(FAILED(load(loaded, {bytes.begin(), bytes.begin() + cut}))) << cut;
-    for (const int32_t place : {6, 218}) {  // counts that the stream cannot hold
+    for (const int32_t offset : {6, 218}) {  // counts that the stream cannot hold
         std::vector<uint8_t> damaged = bytes;
-        std::memset(&damaged[place], 0x7F, 4);
-        EXPECT_EQ(load(loaded, damaged), E_FAIL) << place;
+        std::memset(&damaged[offset], 0x7F, 4);
+        EXPECT_EQ(load(loaded, damaged), E_FAIL) << offset;
     }
 
     Store store;  // the same block, written tile by tile

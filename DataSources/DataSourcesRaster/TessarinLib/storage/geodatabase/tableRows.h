@@ -35,9 +35,9 @@ template <class Work> void forRows(ITable* table, IQueryFilter* filter, Work&& w
     if (!rows) throw ComError(E_FAIL);
     for (;;) {
         ComPtr<IRow> row;
-        const HRESULT found = rows->NextRow(&row);
-        check(found);
-        if (found != S_OK) return;
+        const HRESULT status = rows->NextRow(&row);
+        check(status);
+        if (status != S_OK) return;
         work(row.get());
     }
 }

@@ -24,9 +24,9 @@ HRESULT convert(IPixelBlock* source, rstPixelType type, ComPtr<IPixelBlock>& res
 
 HRESULT copyBlock(int64_t x, int64_t y, IPixelBlock* source, IPixelBlock* target) {
     if (shapeOf(source).planes != shapeOf(target).planes) return E_FAIL;
-    ComPtr<IPixelBlock> same;
-    RETURN_IF_FAILED(convert(source, shapeOf(target).type, same));
-    return Copy(int32_t(x), int32_t(y), {}, false, same.get(), target);
+    ComPtr<IPixelBlock> typedBlock;
+    RETURN_IF_FAILED(convert(source, shapeOf(target).type, typedBlock));
+    return Copy(int32_t(x), int32_t(y), {}, false, typedBlock.get(), target);
 }
 
 }
@@ -73,7 +73,7 @@ HRESULT EditVRK::cornerOf(int32_t row, int32_t column, ComPtr<IPnt>& corner) con
 
 IPixelBlock* EditVRK::find(int32_t row, int32_t column) const {
     const auto slot = std::find_if(cache.begin(), cache.end(),
-                                   [&](const Slot& each) { return each.block && each.row == row && each.column == column; });
+                                   [&](const Slot& entry) { return entry.block && entry.row == row && entry.column == column; });
     return slot == cache.end() ? nullptr : slot->block.get();
 }
 
@@ -113,10 +113,10 @@ HRESULT EditVRK::Write(IPnt* origin, IPixelBlock* block) {
         const auto edit = query<IRasterEdit>(raster);
         if (!edit) return E_FAIL;
         if (!isVrkDataset) {
-            const HRESULT written = edit->Write(origin, block);
-            RETURN_IF_FAILED(written);
+            const HRESULT status = edit->Write(origin, block);
+            RETURN_IF_FAILED(status);
             RETURN_IF_FAILED(edit->Refresh());
-            return written;
+            return status;
         }
         // Tiles have the raster's own type: in a narrower one, the pixels around the block would be damaged.
         auto shape = shapeOf(block);
@@ -124,7 +124,7 @@ HRESULT EditVRK::Write(IPnt* origin, IPixelBlock* block) {
         if (const auto properties = query<IRasterProps>(raster)) properties->get_PixelType(&type);
         if (!fillsBytes(type)) type = shape.type;
         RETURN_IF_FAILED(forEachTile(origin, block, [&](int32_t row, int32_t column, int64_t x, int64_t y) {
-            if (IPixelBlock* waiting = find(row, column)) return copyBlock(x, y, block, waiting);
+            if (IPixelBlock* cachedTile = find(row, column)) return copyBlock(x, y, block, cachedTile);
             ComPtr<IPnt> corner;
             ComPtr<IPixelBlock> tile;
             RETURN_IF_FAILED(cornerOf(row, column, corner));
@@ -138,8 +138,8 @@ HRESULT EditVRK::Write(IPnt* origin, IPixelBlock* block) {
             nextSlot = (nextSlot + 1) % cMaxNumCacheTiles;
             return S_OK;
         }));
-        const HRESULT refreshed = edit->Refresh();
-        return FAILED(refreshed) ? refreshed : S_OK;
+        const HRESULT status = edit->Refresh();
+        return FAILED(status) ? status : S_OK;
     });
 }
 
@@ -153,7 +153,7 @@ HRESULT EditVRK::Read(IPnt* origin, IPixelBlock* block) {
         shape.width = tileWidth, shape.height = tileHeight;
         ComPtr<IPixelBlock> tile;
         return forEachTile(origin, block, [&](int32_t row, int32_t column, int64_t x, int64_t y) {
-            if (IPixelBlock* waiting = find(row, column)) return copyBlock(-x, -y, waiting, block);
+            if (IPixelBlock* cachedTile = find(row, column)) return copyBlock(-x, -y, cachedTile, block);
             ComPtr<IPnt> corner;
             RETURN_IF_FAILED(cornerOf(row, column, corner));
             RETURN_IF_FAILED(reuseBlock(shape, tile));
@@ -167,13 +167,13 @@ HRESULT EditVRK::Read(IPnt* origin, IPixelBlock* block) {
 HRESULT EditVRK::Flush() {
     if (!raster) return S_OK;
     return guarded([&] {
-        const bool isWaiting = std::any_of(cache.begin(), cache.end(), [](const Slot& slot) { return bool(slot.block); });
+        const bool hasEdits = std::any_of(cache.begin(), cache.end(), [](const Slot& slot) { return bool(slot.block); });
         const auto edit = query<IRasterEdit>(raster);
-        if (!edit) return isWaiting ? E_FAIL : S_OK;
+        if (!edit) return hasEdits ? E_FAIL : S_OK;
         for (Slot& slot : cache) RETURN_IF_FAILED(writeBack(edit.get(), slot));
         nextSlot = 0;
-        const HRESULT refreshed = edit->Refresh();
-        return isWaiting && FAILED(refreshed) ? refreshed : S_OK;
+        const HRESULT status = edit->Refresh();
+        return hasEdits && FAILED(status) ? status : S_OK;
     });
 }
 

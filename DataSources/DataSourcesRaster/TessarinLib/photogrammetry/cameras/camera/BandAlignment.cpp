@@ -19,21 +19,21 @@ constexpr const wchar_t* alignmentName = L"MS_BAND_ALIGNMENT";
 // The geometric function of a dataset, with its transform. Empty for other datasets.
 struct GeometricBand {
     explicit GeometricBand(IUnknown* dataset) : dataset(dataset) {
-        ComPtr<IUnknown> held;
-        if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Arguments(&held);
-        arguments = query<IGeometricFunctionArguments>(held);
+        ComPtr<IUnknown> argumentObject;
+        if (const auto functionDataset = query<IFunctionRasterDataset>(dataset)) functionDataset->get_Arguments(&argumentObject);
+        arguments = query<IGeometricFunctionArguments>(argumentObject);
         if (arguments) arguments->get_GeodataXform(&xform);
     }
     explicit operator bool() const { return bool(arguments); }
 
-    HRESULT put(IGeodataXform* changed) {
-        RETURN_IF_FAILED(arguments->putref_GeodataXform(changed));
+    HRESULT put(IGeodataXform* newXform) {
+        RETURN_IF_FAILED(arguments->putref_GeodataXform(newXform));
         RETURN_IF_FAILED(arguments->put_UseRasterXform(VARIANT_FALSE));
         return refresh();
     }
     HRESULT refresh() const {
-        const auto changed = query<IFunctionRasterDatasetRefresh>(dataset);
-        return changed ? changed->Refresh() : E_NOINTERFACE;
+        const auto functionDataset = query<IFunctionRasterDatasetRefresh>(dataset);
+        return functionDataset ? functionDataset->Refresh() : E_NOINTERFACE;
     }
 
     ComPtr<IUnknown> dataset;
@@ -42,42 +42,42 @@ struct GeometricBand {
 };
 
 // Alignments are removed from the bands before these are registered, and restored unless all registrations succeed.
-class KeptAlignments {
+class OldAlignments {
 public:
-    ~KeptAlignments() {
-        guarded([&] { for (Kept& each : bands) putBack(each); });
+    ~OldAlignments() {
+        guarded([&] { for (Alignment& alignment : alignments) putBack(alignment); });
     }
     void keep(IRasterDataset* band) {
-        Kept kept{GeometricBand(band), {}, Variant(true)};
-        if (!kept.band) return;
-        kept.inner = unwrapped(kept.band.xform.get());
-        if (const auto values = query<IRasterFunctionArguments>(kept.band.arguments))
-            if (Variant stored; values->GetValue(L"UseRasterXform"_bstr, &stored) == S_OK) kept.usesOwn = stored;
-        bands.push_back(kept);
+        Alignment alignment{GeometricBand(band), {}, Variant(true)};
+        if (!alignment.band) return;
+        alignment.inner = unwrapped(alignment.band.xform.get());
+        if (const auto values = query<IRasterFunctionArguments>(alignment.band.arguments))
+            if (Variant value; values->GetValue(L"UseRasterXform"_bstr, &value) == S_OK) alignment.useRasterXform = value;
+        alignments.push_back(alignment);
     }
-    void clear() { bands.clear(); }
+    void clear() { alignments.clear(); }
 
 private:
-    struct Kept {
+    struct Alignment {
         GeometricBand band;
         ComPtr<IGeodataXform> inner;
-        Variant usesOwn;
+        Variant useRasterXform;
     };
-    static void putBack(Kept& kept) {
-        if (const auto wrapper = query<IXformWrapper>(kept.band.xform)) wrapper->putref_Xform(kept.inner.get());
-        kept.band.arguments->putref_GeodataXform(kept.band.xform.get());
-        if (const auto values = query<IRasterFunctionArguments>(kept.band.arguments))
-            values->PutValue(L"UseRasterXform"_bstr, kept.usesOwn);
-        kept.band.refresh();
+    static void putBack(Alignment& alignment) {
+        if (const auto wrapper = query<IXformWrapper>(alignment.band.xform)) wrapper->putref_Xform(alignment.inner.get());
+        alignment.band.arguments->putref_GeodataXform(alignment.band.xform.get());
+        if (const auto values = query<IRasterFunctionArguments>(alignment.band.arguments))
+            values->PutValue(L"UseRasterXform"_bstr, alignment.useRasterXform);
+        alignment.band.refresh();
     }
-    std::vector<Kept> bands;
+    std::vector<Alignment> alignments;
 };
 
 HRESULT bandAt(IArray* bands, int32_t index, ComPtr<IRasterDataset>& band) {
-    ComPtr<IUnknown> element, opened;
+    ComPtr<IUnknown> element, object;
     RETURN_IF_FAILED(bands->get_Element(index, &element));
-    if (const auto name = query<IName>(element)) RETURN_IF_FAILED(name->Open(&opened));
-    band = query<IRasterDataset>(opened ? opened : element);
+    if (const auto name = query<IName>(element)) RETURN_IF_FAILED(name->Open(&object));
+    band = query<IRasterDataset>(object ? object : element);
     return band ? S_OK : E_POINTER;
 }
 
@@ -110,20 +110,20 @@ HRESULT pixelsToMap(IRaster* raster, cv::Matx33d& matrix) {
 }
 
 // The registration uses pixels of the two rasters; the band's transform chain continues in their coordinates.
-HRESULT carryToMap(IRaster* band, IRaster* reference, IProjectiveXform* xform) {
-    Variant stored;
+HRESULT convertToMap(IRaster* band, IRaster* reference, IProjectiveXform* xform) {
+    Variant value;
     std::vector<double> h;
     cv::Matx33d fromBand, toReference;
     RETURN_IF_FAILED(pixelsToMap(band, fromBand));
     RETURN_IF_FAILED(pixelsToMap(reference, toReference));
-    RETURN_IF_FAILED(xform->get_Coefficients(norvTransformForward, &stored));
-    if (!numbersOf(stored, h) || h.size() < 8) return E_FAIL;
+    RETURN_IF_FAILED(xform->get_Coefficients(norvTransformForward, &value));
+    if (!numbersOf(value, h) || h.size() < 8) return E_FAIL;
     const double width = fromBand(0, 0), height = fromBand(1, 1);
     const cv::Matx33d toPixels{1 / width, 0, -fromBand(0, 2) / width, 0, 1 / height, -fromBand(1, 2) / height, 0, 0, 1};
-    const cv::Matx33d onMap = toReference * cv::Matx33d{h[0], h[1], h[2], h[3], h[4], h[5], h[6], h[7], 1} * toPixels;
-    if (onMap(2, 2) == 0) return E_FAIL;
-    std::vector<double> coefficients(onMap.val, onMap.val + 8);
-    for (double& each : coefficients) each /= onMap(2, 2);
+    const cv::Matx33d mapMatrix = toReference * cv::Matx33d{h[0], h[1], h[2], h[3], h[4], h[5], h[6], h[7], 1} * toPixels;
+    if (mapMatrix(2, 2) == 0) return E_FAIL;
+    std::vector<double> coefficients(mapMatrix.val, mapMatrix.val + 8);
+    for (double& coefficient : coefficients) coefficient /= mapMatrix(2, 2);
     return xform->put_Coefficients(norvTransformForward, arrayValue(coefficients));
 }
 
@@ -148,16 +148,16 @@ HRESULT shareGrid(IRaster* band, IRaster* reference) {
 
 HRESULT registerBand(IRasterDataset* band, IRasterDataset* referenceBand, ComPtr<IProjectiveXform>& xform, double& correlation) {
     ComPtr<IRaster> raster, reference;
-    const auto complete = query<IRasterDataset2>(band), completeReference = query<IRasterDataset2>(referenceBand);
-    if (!complete || !completeReference) return E_INVALIDARG;
-    RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
-    RETURN_IF_FAILED(completeReference->CreateFullRaster(&reference));
+    const auto band2 = query<IRasterDataset2>(band), referenceBand2 = query<IRasterDataset2>(referenceBand);
+    if (!band2 || !referenceBand2) return E_INVALIDARG;
+    RETURN_IF_FAILED(band2->CreateFullRaster(&raster));
+    RETURN_IF_FAILED(referenceBand2->CreateFullRaster(&reference));
     RETURN_IF_FAILED(shareGrid(raster.get(), reference.get()));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, xform));
     if (EstimateBandXformFromTiePoints(raster.get(), reference.get(), xform.get()) != S_OK)
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, xform));
     RETURN_IF_FAILED(RegisterBandImage(raster.get(), reference.get(), xform.get(), &correlation));
-    return carryToMap(raster.get(), reference.get(), xform.get());
+    return convertToMap(raster.get(), reference.get(), xform.get());
 }
 
 struct Range { double smallest = std::numeric_limits<double>::max(), largest = -smallest; };
@@ -165,7 +165,7 @@ struct Range { double smallest = std::numeric_limits<double>::max(), largest = -
 HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPropertySet* alignment, Range& correlations) {
     ComPtr<IRasterDataset> reference;
     RETURN_IF_FAILED(bandAt(bands, referenceIndex, reference));
-    KeptAlignments kept;
+    OldAlignments oldAlignments;
     for (int32_t i = 0; i < count; ++i) {
         if (i == referenceIndex) continue;
         ComPtr<IRasterDataset> band;
@@ -175,7 +175,7 @@ HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPro
         double correlation = 0;
         RETURN_IF_FAILED(bandAt(bands, i, band));
         RETURN_IF_FAILED(QueryBandName(band.get(), &name));
-        kept.keep(band.get());
+        oldAlignments.keep(band.get());
         RETURN_IF_FAILED(RemoveBandAlignmentXforms(band.get()));
         RETURN_IF_FAILED(registerBand(band.get(), reference.get(), xform, correlation));
         correlations = {std::min(correlations.smallest, correlation), std::max(correlations.largest, correlation)};
@@ -184,36 +184,36 @@ HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPro
         put(entry.get(), L"CC", correlation);
         RETURN_IF_FAILED(alignment->SetProperty(name, Variant(entry)));
     }
-    kept.clear();
+    oldAlignments.clear();
     return S_OK;
 }
 
 // Two bands with the same name would share an entry, and both get the transform of the last.
-bool haveOwnNames(const std::vector<String>& names, int32_t referenceIndex) {
+bool haveUniqueNames(const std::vector<String>& names, int32_t referenceIndex) {
     for (size_t i = 0; i < names.size(); ++i)
         for (size_t j = 0; j < i; ++j)
             if (int32_t(i) != referenceIndex && int32_t(j) != referenceIndex && names[i].CompareNoCase(names[j]) == 0) return false;
     return true;
 }
 
-HRESULT copyAlignment(IUnknown* given, ComPtr<IGeodataXform>& copy) {
+HRESULT copyAlignment(IUnknown* xform, ComPtr<IGeodataXform>& copy) {
     Variant forward, reverse;
-    if (const auto projective = query<IProjectiveXform>(given)) {
-        ComPtr<IProjectiveXform> made;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, made));
+    if (const auto projective = query<IProjectiveXform>(xform)) {
+        ComPtr<IProjectiveXform> newXform;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, newXform));
         RETURN_IF_FAILED(projective->get_Coefficients(norvTransformForward, &forward));
-        RETURN_IF_FAILED(made->put_Coefficients(norvTransformForward, forward));
-        copy = made;
+        RETURN_IF_FAILED(newXform->put_Coefficients(norvTransformForward, forward));
+        copy = newXform;
         return S_OK;
     }
-    const auto polynomial = query<IPolynomialXform>(given);
-    ComPtr<IPolynomialXform> made;
+    const auto polynomial = query<IPolynomialXform>(xform);
+    ComPtr<IPolynomialXform> newXform;
     if (!polynomial) return E_FAIL;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, made));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, newXform));
     RETURN_IF_FAILED(polynomial->get_Coefficients(norvTransformForward, &forward));
     RETURN_IF_FAILED(polynomial->get_Coefficients(norvTransformReverse, &reverse));
-    RETURN_IF_FAILED(made->DefineFromCoefficients(forward, reverse, 1));
-    copy = made;
+    RETURN_IF_FAILED(newXform->DefineFromCoefficients(forward, reverse, 1));
+    copy = newXform;
     return S_OK;
 }
 
@@ -235,11 +235,11 @@ HRESULT alignBand(IRasterDataset* band, IPropertySet* alignment) {
 }
 
 // A chain has the spatial reference of its last step.
-void inheritReference(IGeodataXform* step, IGeodataXform* before) {
-    ComPtr<ISpatialReference> own, inherited;
-    step->get_SpatialReference(&own);
-    before->get_SpatialReference(&inherited);
-    if (!IsValidSpatialReference(own.get()) && IsValidSpatialReference(inherited.get())) step->putref_SpatialReference(inherited.get());
+void inheritReference(IGeodataXform* step, IGeodataXform* previousStep) {
+    ComPtr<ISpatialReference> reference, previous;
+    step->get_SpatialReference(&reference);
+    previousStep->get_SpatialReference(&previous);
+    if (!IsValidSpatialReference(reference.get()) && IsValidSpatialReference(previous.get())) step->putref_SpatialReference(previous.get());
 }
 
 }
@@ -272,16 +272,16 @@ HRESULT RemoveBandAlignmentXforms(IRasterDataset* dataset) {
         }
         std::vector<ComPtr<IGeodataXform>> steps = stepsOf(unwrapped(band.xform.get()).get());
         std::erase_if(steps, [](const auto& step) { return IsBandAlignmentXform(step.get()); });
-        ComPtr<IGeodataXform> left;
-        if (steps.size() == 1) left = steps.front();
-        else RETURN_IF_FAILED(HxCreateInstance(steps.empty() ? CLSID_IdentityXform : CLSID_XformChain, left));
-        if (const auto chain = query<IXformChain>(left); chain && steps.size() > 1)
+        ComPtr<IGeodataXform> newXform;
+        if (steps.size() == 1) newXform = steps.front();
+        else RETURN_IF_FAILED(HxCreateInstance(steps.empty() ? CLSID_IdentityXform : CLSID_XformChain, newXform));
+        if (const auto chain = query<IXformChain>(newXform); chain && steps.size() > 1)
             for (const auto& step : steps) RETURN_IF_FAILED(chain->Append(step.get()));
         if (const auto wrapper = query<IXformWrapper>(band.xform)) {
-            RETURN_IF_FAILED(wrapper->putref_Xform(left.get()));
-            left = band.xform;
+            RETURN_IF_FAILED(wrapper->putref_Xform(newXform.get()));
+            newXform = band.xform;
         }
-        return band.put(left.get());
+        return band.put(newXform.get());
     });
 }
 
@@ -289,9 +289,9 @@ HRESULT QueryExistingBandAlignment(IArray* bands, int32_t referenceIndex, IPrope
     if (!bands) return E_INVALIDARG;
     if (!alignment) return E_POINTER;
     return guarded([&]() -> HRESULT {
-        const auto found = createObject<IPropertySet>(CLSID_PropertySet);
+        const auto xforms = createObject<IPropertySet>(CLSID_PropertySet);
         int32_t count = 0;
-        if (!found) return E_OUTOFMEMORY;
+        if (!xforms) return E_OUTOFMEMORY;
         RETURN_IF_FAILED(bands->get_Count(&count));
         for (int32_t i = 0; i < count; ++i) {
             if (i == referenceIndex) continue;
@@ -304,9 +304,9 @@ HRESULT QueryExistingBandAlignment(IArray* bands, int32_t referenceIndex, IPrope
             std::vector<ComPtr<IGeodataXform>> steps = stepsOf(unwrapped(band.xform.get()).get());
             std::erase_if(steps, [](const auto& step) { return !IsBandAlignmentXform(step.get()); });
             if (steps.size() != 1) return E_FAIL;
-            RETURN_IF_FAILED(found->SetProperty(name, Variant(steps.front())));
+            RETURN_IF_FAILED(xforms->SetProperty(name, Variant(steps.front())));
         }
-        return found.copyTo(alignment);
+        return xforms.copyTo(alignment);
     });
 }
 
@@ -326,13 +326,13 @@ HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBa
         if (reference.IsEmpty()) return E_FAIL;
 
         ComPtr<IUnknown> item;
-        if (const auto members = query<IRasterDatasetImpl>(dataset)) members->get_InnerItem(0, &item);
+        if (const auto datasetImpl = query<IRasterDatasetImpl>(dataset)) datasetImpl->get_InnerItem(0, &item);
         const auto member = query<IRasterDataset>(item);
         if (!member) return E_INVALIDARG;
         BString flight;
         if (QueryFlightID(member.get(), &flight) != S_OK || flight.IsEmpty()) flight = L"Unknown";
-        RadiometricQuantityTypeOperator asStored(0);
-        ForeachDataset(member.get(), &asStored);
+        RadiometricQuantityTypeOperator quantityOperator(0);
+        ForeachDataset(member.get(), &quantityOperator);
         if (IsMultispectralCameraDataset(member.get()) != S_OK) return E_FAIL;
 
         ComPtr<IArray> bands;
@@ -353,7 +353,7 @@ HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBa
         Range correlations;
         if (isStored) put(result.get(), L"Existing", true);
         else {
-            if (!haveOwnNames(names, referenceIndex)) return E_FAIL;
+            if (!haveUniqueNames(names, referenceIndex)) return E_FAIL;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
             RETURN_IF_FAILED(registerBands(bands.get(), count, referenceIndex, result.get(), correlations));
         }
@@ -367,8 +367,8 @@ HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBa
 }
 
 HRESULT ApplyBandAlignment(IRasterDataset* dataset, IPropertySet* alignment) {
-    const auto computed = query<IFunctionRasterDatasetRefresh>(dataset);
-    if (!computed || !alignment) return E_INVALIDARG;
+    const auto functionDataset = query<IFunctionRasterDatasetRefresh>(dataset);
+    if (!functionDataset || !alignment) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(IsMultispectralCameraDataset(dataset));
         ComPtr<IArray> bands;
@@ -379,7 +379,7 @@ HRESULT ApplyBandAlignment(IRasterDataset* dataset, IPropertySet* alignment) {
             RETURN_IF_FAILED(bandAt(bands.get(), i, band));
             RETURN_IF_FAILED(alignBand(band.get(), alignment));
         }
-        return computed->Refresh();
+        return functionDataset->Refresh();
     });
 }
 
@@ -389,13 +389,13 @@ HRESULT AppendGeodataXformToGeometric(IGeodataXform* xform, IRasterDataset* data
         GeometricBand band(dataset);
         if (!band) return S_FALSE;
         if (isNoXform(band.xform.get())) return band.put(xform);
-        const ComPtr<IGeodataXform> step = unwrapped(xform), before = unwrapped(band.xform.get());
+        const ComPtr<IGeodataXform> step = unwrapped(xform), oldXform = unwrapped(band.xform.get());
         ComPtr<IXformWrapper> wrapper = query<IXformWrapper>(band.xform);
         if (!wrapper) wrapper = query<IXformWrapper>(xform);
-        auto chain = query<IXformChain>(before);
+        auto chain = query<IXformChain>(oldXform);
         if (!chain) {
             RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
-            if (before) RETURN_IF_FAILED(chain->Append(before.get()));
+            if (oldXform) RETURN_IF_FAILED(chain->Append(oldXform.get()));
         }
         if (step) {
             inheritReference(step.get(), band.xform.get());

@@ -15,25 +15,25 @@ class BandXform {
 public:
     explicit BandXform(IUnknown* transform) : affine(query<IPolynomialXform>(transform)), projective(query<IProjectiveXform>(transform)) {
         int32_t order = 0;
-        isKnown = affine ? affine->get_Order(&order) >= 0 && order == 1 : bool(projective);
+        isSupported = affine ? affine->get_Order(&order) >= 0 && order == 1 : bool(projective);
     }
-    explicit operator bool() const { return isKnown; }
+    explicit operator bool() const { return isSupported; }
     bool isAffine() const { return bool(affine); }
 
     bool isNew() const {
         VARIANT_BOOL equal = VARIANT_FALSE;
-        const auto own = affine ? query<IClone>(affine) : query<IClone>(projective);
-        const auto fresh = createObject<IClone>(affine ? CLSID_PolynomialXform : CLSID_ProjectiveXform);
-        return own && fresh && own->IsEqual(fresh.get(), &equal) >= 0 && equal;
+        const auto xform = affine ? query<IClone>(affine) : query<IClone>(projective);
+        const auto newXform = createObject<IClone>(affine ? CLSID_PolynomialXform : CLSID_ProjectiveXform);
+        return xform && newXform && xform->IsEqual(newXform.get(), &equal) >= 0 && equal;
     }
 
     // The matrix between pixels (column, row), as OpenCV counts them.
     HRESULT warp(cv::Mat& matrix) const {
-        Variant stored;
+        Variant coefficients;
         std::vector<double> c;
-        RETURN_IF_FAILED(affine ? affine->get_Coefficients(norvTransformReverse, &stored)
-                                : projective->get_Coefficients(norvTransformReverse, &stored));
-        if (stored.vt != (VT_ARRAY | VT_R8) || !numbersOf(stored, c) || c.size() < (affine ? 6 : 8)) return E_FAIL;
+        RETURN_IF_FAILED(affine ? affine->get_Coefficients(norvTransformReverse, &coefficients)
+                                : projective->get_Coefficients(norvTransformReverse, &coefficients));
+        if (coefficients.vt != (VT_ARRAY | VT_R8) || !numbersOf(coefficients, c) || c.size() < (affine ? 6 : 8)) return E_FAIL;
         if (affine) matrix = (cv::Mat_<float>(2, 3) << c[1], -c[2], c[0], -c[4], c[5], -c[3]);
         else matrix = (cv::Mat_<float>(3, 3) << c[0], -c[1], c[2], -c[3], c[4], -c[5], c[6], -c[7], 1);
         return S_OK;
@@ -56,24 +56,24 @@ public:
 private:
     ComPtr<IPolynomialXform> affine;
     ComPtr<IProjectiveXform> projective;
-    bool isKnown = false;
+    bool isSupported = false;
 };
 
 class Alignment {
 public:
     Alignment(IRaster* band, IRaster* reference) {
-        cv::Mat image = PrepareRegistrationImage(band, &valid), base = PrepareRegistrationImage(reference);
-        if (image.empty() || base.empty()) return;
+        cv::Mat image = PrepareRegistrationImage(band, &validMask), referenceImage = PrepareRegistrationImage(reference);
+        if (image.empty() || referenceImage.empty()) return;
         cv::buildPyramid(image, bands, highestLevel);
-        cv::buildPyramid(base, references, highestLevel);
-        while (coarsest < highestLevel && std::min(bands[coarsest].cols, bands[coarsest].rows) > smallestSide) ++coarsest;
+        cv::buildPyramid(referenceImage, references, highestLevel);
+        while (topLevel < highestLevel && std::min(bands[topLevel].cols, bands[topLevel].rows) > smallestSide) ++topLevel;
     }
     bool isComplete() const { return !bands.empty(); }
 
     // Estimates a shift only, from the smallest pyramid level up; in pixels of full resolution.
     bool findShift(cv::Mat& shift) const {
         shift = cv::Mat::eye(2, 3, CV_32F);
-        for (int level = coarsest; level > 0; --level) {
+        for (int level = topLevel; level > 0; --level) {
             if (align(level, shift, cv::MOTION_TRANSLATION) == -1) return false;
             shift.at<float>(0, 2) *= 2;
             shift.at<float>(1, 2) *= 2;
@@ -83,9 +83,9 @@ public:
 
     double align(int level, cv::Mat& warp, int motion) const {
         cv::Mat mask;
-        if (level == 0 && !valid.empty()) {  // the filled border must not attract the band
+        if (level == 0 && !validMask.empty()) {  // the filled border must not attract the band
             constexpr int margin = 4;
-            cv::erode(valid, mask, cv::Mat(), {-1, -1}, margin);
+            cv::erode(validMask, mask, cv::Mat(), {-1, -1}, margin);
         }
         return cv::findTransformECC(ComputeGradientMagnitude(references[level]), ComputeGradientMagnitude(bands[level]), warp, motion,
                                     {cv::TermCriteria::COUNT + cv::TermCriteria::EPS, iterations(level), 1e-9}, mask, 5);
@@ -93,15 +93,15 @@ public:
 
 private:
     int iterations(int level) const {  // 100 for the smallest level, 20 for full resolution
-        const int largest = bands[0].rows, smallest = bands[coarsest].rows;
-        if (largest == smallest) return 100;
-        const float size = float(bands[level].rows - smallest) / float(largest - smallest);
+        const int maxRows = bands[0].rows, minRows = bands[topLevel].rows;
+        if (maxRows == minRows) return 100;
+        const float size = float(bands[level].rows - minRows) / float(maxRows - minRows);
         return 20 - int((1 - size) * -80);
     }
 
     std::vector<cv::Mat> bands, references;
-    cv::Mat valid;
-    int coarsest = 0;
+    cv::Mat validMask;
+    int topLevel = 0;
 };
 
 ComPtr<ITiePointMatcher> newMatcher(int32_t blockSize) {
@@ -126,7 +126,7 @@ struct TiePoints {
     ComPtr<IPointCollection> band = createObject<IPointCollection>(CLSID_Multipoint),
                              reference = createObject<IPointCollection>(CLSID_Multipoint);
 
-    HRESULT take(IArray* points) {
+    HRESULT addPairs(IArray* points) {
         int32_t count = 0;
         if (!band || !reference || !points) return E_FAIL;
         RETURN_IF_FAILED(points->get_Count(&count));
@@ -190,7 +190,7 @@ HRESULT EstimateBandXformFromTiePoints(IRaster* band, IRaster* reference, IUnkno
     const BandXform xform(transform);
     if (!xform) return E_INVALIDARG;
     const HRESULT result = guarded([&]() -> HRESULT {
-        constexpr int32_t fewest = 30;
+        constexpr int32_t minPoints = 30;
         constexpr double smallestCoverage = 0.6, largestError = 1;
         const PixelSize bandSize = sizeOf(band), referenceSize = sizeOf(reference);
         const auto matcher = newMatcher(std::max(bandSize.columns, bandSize.rows));
@@ -200,10 +200,10 @@ HRESULT EstimateBandXformFromTiePoints(IRaster* band, IRaster* reference, IUnkno
         double error = 0;
         if (!matcher) return E_FAIL;
         RETURN_IF_FAILED(matcher->Match(band, reference, &matches));
-        RETURN_IF_FAILED(points.take(matches.get()));
+        RETURN_IF_FAILED(points.addPairs(matches.get()));
         RETURN_IF_FAILED(matcher->Filter(points.band.get(), points.reference.get(), 1, 0.5));
         RETURN_IF_FAILED(points.band->get_PointCount(&count));
-        if (count < fewest || coverage(points.band.get(), bandSize) < smallestCoverage ||
+        if (count < minPoints || coverage(points.band.get(), bandSize) < smallestCoverage ||
             coverage(points.reference.get(), referenceSize) < smallestCoverage)
             return E_FAIL;
         RETURN_IF_FAILED(xform.define(points.band.get(), points.reference.get()));

@@ -35,10 +35,10 @@ HRESULT ReadCalibrationFile(std::istream& text, IPropertySet** result) {
     ComPtr<IPropertySet> camera;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, camera));
     CalibrationLines lines(text);
-    const DelimitedList* const plane = lines.find(L"#Focal", 1);
-    const DelimitedList* const image = plane ? lines.find(L"#Image", 3) : nullptr;
+    const DelimitedList* const focalPlane = lines.find(L"#Focal", 1);
+    const DelimitedList* const image = focalPlane ? lines.find(L"#Image", 3) : nullptr;
     if (!image) return E_INVALIDARG;
-    const DelimitedList millimetres(plane->Item(plane->Count() - 1), L"x"), pixels(image->Item(2), L"x");
+    const DelimitedList millimetres(focalPlane->Item(focalPlane->Count() - 1), L"x"), pixels(image->Item(2), L"x");
     if (millimetres.Count() != 2 || pixels.Count() != 2) return E_INVALIDARG;
     const int32_t columns = pixels.Item(0).AsLong(), rows = pixels.Item(1).AsLong();
     put(camera.get(), L"columns", columns);
@@ -56,7 +56,7 @@ HRESULT ReadCalibrationFile(std::istream& text, IPropertySet** result) {
     return camera.copyTo(result);
 }
 
-enum Conversion { Text, Whole, Micrometres, Radial, Tangential };
+enum Conversion { Text, Integer, Micrometres, Radial, Tangential };
 struct TableColumn { const wchar_t *header, *key; Conversion conversion; };
 constexpr TableColumn tableColumns[]{{L"CameraID", L"cameraid", Text},
                                      {L"CameraMake", L"make", Text},
@@ -67,8 +67,8 @@ constexpr TableColumn tableColumns[]{{L"CameraID", L"cameraid", Text},
                                      {L"FocalLength", L"focallength", Micrometres},
                                      {L"PrincipalX", L"x0", Micrometres},
                                      {L"PrincipalY", L"y0", Micrometres},
-                                     {L"NCols", L"columns", Whole},
-                                     {L"NRows", L"rows", Whole},
+                                     {L"NCols", L"columns", Integer},
+                                     {L"NRows", L"rows", Integer},
                                      {L"Konrady", nullptr, Radial},
                                      {L"Radial", nullptr, Radial},
                                      {L"Decentering", nullptr, Tangential},
@@ -76,12 +76,12 @@ constexpr TableColumn tableColumns[]{{L"CameraID", L"cameraid", Text},
 
 void putField(IPropertySet* camera, const String& header, const String& field) {
     const auto* column = std::find_if(std::begin(tableColumns), std::end(tableColumns),
-                                      [&](const TableColumn& each) { return header.CompareNoCase(each.header) == 0; });
+                                      [&](const TableColumn& candidate) { return header.CompareNoCase(candidate.header) == 0; });
     if (column == std::end(tableColumns)) return put(camera, header, Variant(field));
     const DelimitedList parts(field, L";");
     switch (column->conversion) {
         case Text: if (!field.IsEmpty()) put(camera, column->key, Variant(field)); break;
-        case Whole: put(camera, column->key, field.AsLong()); break;
+        case Integer: put(camera, column->key, field.AsLong()); break;
         case Micrometres: put(camera, column->key, ToDouble(field) / 1000); break;
         case Radial: if (parts.Count() >= 4) putNumbers(camera, {L"k0", L"k1", L"k2", L"k3"}, parts, 0); break;
         case Tangential:
@@ -116,10 +116,10 @@ HRESULT ReadCameraTable(const String& firstLine, std::istream& text, IPropertySe
     }
     if (count == 0) return E_FAIL;
     if (count == 1) return camera.copyTo(result);
-    ComPtr<IPropertySet> all;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
-    put(all.get(), L"cameras", cameras);
-    return all.copyTo(result);
+    ComPtr<IPropertySet> cameraSet;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, cameraSet));
+    put(cameraSet.get(), L"cameras", cameras);
+    return cameraSet.copyTo(result);
 }
 
 }
@@ -130,10 +130,10 @@ HRESULT CameraUtil::LoadCameraInfo(const wchar_t* path, IPropertySet** cameras) 
         const LocaleC locale;
         std::istringstream text;
         RETURN_IF_FAILED(openTextFile(path, text));
-        const String first = ReadTrimmedLine(text);
-        const DelimitedList words(first, L" ");
+        const String firstLine = ReadTrimmedLine(text);
+        const DelimitedList words(firstLine, L" ");
         return words.Count() > 0 && words.Item(0) == L"camera_calibration_file" ? ReadCalibrationFile(text, cameras)
-                                                                                : ReadCameraTable(first, text, cameras);
+                                                                                : ReadCameraTable(firstLine, text, cameras);
     });
 }
 

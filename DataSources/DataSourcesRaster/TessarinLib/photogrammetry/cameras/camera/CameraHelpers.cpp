@@ -56,8 +56,8 @@ HRESULT ParseDMSAngle(const wchar_t* text, const wchar_t* reference, double& ang
     if (fields.Count() == 0) return E_INVALIDARG;
     double sum = 0, unit = 1;
     for (int32_t i = 0; i < std::min(fields.Count(), 3); ++i, unit *= 60) sum += ToDouble(fields.Item(i)) / unit;
-    const String side(reference);
-    angle = side.CompareNoCase(L"W") == 0 || side.CompareNoCase(L"S") == 0 ? -sum : sum;
+    const String hemisphere(reference);
+    angle = hemisphere.CompareNoCase(L"W") == 0 || hemisphere.CompareNoCase(L"S") == 0 ? -sum : sum;
     return S_OK;
 }
 

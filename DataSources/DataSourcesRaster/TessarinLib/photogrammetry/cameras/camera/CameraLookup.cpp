@@ -15,24 +15,24 @@ String textOf(IPropertySet* properties, const wchar_t* name) {
 bool areSame(const String& a, const wchar_t* b) { return a.CompareNoCase(b) == 0; }
 
 bool isAccepted(IPropertySet* camera, const String& id, const String& make, const String& model) {
-    const String ownID = textOf(camera, L"cameraid");
-    if (!id.IsEmpty() && !ownID.IsEmpty()) return areSame(ownID, id);
+    const String cameraID = textOf(camera, L"cameraid");
+    if (!id.IsEmpty() && !cameraID.IsEmpty()) return areSame(cameraID, id);
     if (make.IsEmpty() || model.IsEmpty()) return true;
-    const String ownMake = textOf(camera, L"make"), ownModel = textOf(camera, L"model");
-    return ownMake.IsEmpty() || ownModel.IsEmpty() || (areSame(ownMake, make) && areSame(ownModel, model));
+    const String cameraMake = textOf(camera, L"make"), cameraModel = textOf(camera, L"model");
+    return cameraMake.IsEmpty() || cameraModel.IsEmpty() || (areSame(cameraMake, make) && areSame(cameraModel, model));
 }
 
-bool middleOf(IEnvelope* extent, WKSPoint& middle) {
+bool centreOf(IEnvelope* extent, WKSPoint& centre) {
     WKSEnvelope box{};
     if (!extent || extent->QueryWKSEnvelope(&box) != S_OK) return false;
-    middle = {(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2};
+    centre = {(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2};
     return true;
 }
 
 // The centre of a satellite image, in degrees.
 HRESULT centreOnGround(IGeodataXform* xform, IEnvelope* extent, WKSPoint& centre) {
     if (!query<IRPCXform>(xform) && !query<IADSXform>(xform)) return E_INVALIDARG;
-    if (!middleOf(extent, centre)) return E_INVALIDARG;
+    if (!centreOf(extent, centre)) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
     extent->get_SpatialReference(&reference);
     return query<IGeographicCoordinateSystem>(reference) ? S_OK : xform->Transform(norvTransformForward, 1, &centre);
@@ -57,8 +57,8 @@ HRESULT GetCameraProperties(IPropertySet* cameras, const wchar_t* id, const wcha
         for (int32_t i = 0; i < count; ++i) {
             Variant element;
             array->get_Element(i, &element);
-            const auto each = query<IPropertySet>(element.Object());
-            if (each && areSame(textOf(each.get(), L"cameraid"), id)) return each.copyTo(camera);
+            const auto candidate = query<IPropertySet>(element.Object());
+            if (candidate && areSame(textOf(candidate.get(), L"cameraid"), id)) return candidate.copyTo(camera);
         }
         return S_FALSE;
     });
@@ -68,7 +68,7 @@ HRESULT GetOrientation(IPropertySet* orientations, const wchar_t* imagePath, IPr
     if (!orientations || !imagePath) return E_INVALIDARG;
     if (!orientation) return E_POINTER;
     return guarded([&]() -> HRESULT {
-        const auto found = [&](const String& key) {
+        const auto findEntry = [&](const String& key) {
             Variant value;
             if (orientations->GetProperty(BString(key), &value) != S_OK) return false;
             query<IPropertySet>(value.Object()).copyTo(orientation);
@@ -76,14 +76,14 @@ HRESULT GetOrientation(IPropertySet* orientations, const wchar_t* imagePath, IPr
         };
         const FileSystemPath path(imagePath);
         const String name = path.GetBaseName();
-        if (found(path.Text()) || found(path.GetFile()) || found(name)) return S_OK;
+        if (findEntry(path.Text()) || findEntry(path.GetFile()) || findEntry(name)) return S_OK;
         int32_t start = name.Length();
         while (start > 0 && name[start - 1] >= L'0' && name[start - 1] <= L'9') --start;
         if (start == 0 || start == name.Length()) return S_FALSE;
         const String digits = name.Mid(start);
         int32_t zeros = 0;
         while (zeros + 1 < digits.Length() && digits[zeros] == L'0') ++zeros;
-        return found(digits) || found(digits.Mid(zeros)) ? S_OK : S_FALSE;
+        return findEntry(digits) || findEntry(digits.Mid(zeros)) ? S_OK : S_FALSE;
     });
 }
 
@@ -128,13 +128,13 @@ HRESULT CreateUTMZoneSpatialReference(const wchar_t* imagePath, ISpatialReferenc
 
 HRESULT CreateUTMZoneSpatialReference(IGeoDataset* dataset, ISpatialReference** reference) {
     if (!dataset) return E_INVALIDARG;
-    ComPtr<ISpatialReference> own;
+    ComPtr<ISpatialReference> datasetReference;
     ComPtr<IEnvelope> extent;
-    WKSPoint middle;
-    dataset->get_SpatialReference(&own);
+    WKSPoint centre;
+    dataset->get_SpatialReference(&datasetReference);
     dataset->get_Extent(&extent);
-    if (!query<IGeographicCoordinateSystem>(own) || !middleOf(extent.get(), middle)) return E_INVALIDARG;
-    return CreateUTMZoneSpatialReference(middle.x, middle.y, reference);
+    if (!query<IGeographicCoordinateSystem>(datasetReference) || !centreOf(extent.get(), centre)) return E_INVALIDARG;
+    return CreateUTMZoneSpatialReference(centre.x, centre.y, reference);
 }
 
 HRESULT CreateStereoSpatialReferenceUTM(IGeodataXform* left, IEnvelope* leftExtent, IGeodataXform* right, IEnvelope* rightExtent,
@@ -143,8 +143,8 @@ HRESULT CreateStereoSpatialReferenceUTM(IGeodataXform* left, IEnvelope* leftExte
         WKSPoint a, b;
         RETURN_IF_FAILED(centreOnGround(left, leftExtent, a));
         RETURN_IF_FAILED(centreOnGround(right, rightExtent, b));
-        const double apart = normalized(b.x - a.x);  // the short way round
-        return CreateUTMZoneSpatialReference(normalized(a.x + apart / 2), (a.y + b.y) / 2, reference);
+        const double difference = normalized(b.x - a.x);  // the short way round
+        return CreateUTMZoneSpatialReference(normalized(a.x + difference / 2), (a.y + b.y) / 2, reference);
     });
 }
 }

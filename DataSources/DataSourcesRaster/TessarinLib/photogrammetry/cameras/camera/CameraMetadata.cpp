@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-bool parseWhole(const wchar_t* text, int base, int32_t& number) {
+bool parseInteger(const wchar_t* text, int base, int32_t& number) {
     wchar_t* end = nullptr;
     errno = 0;
     const long long value = std::wcstoll(text, &end, base);
@@ -24,10 +24,10 @@ int32_t altitudeReference(const Variant& value) {
     if (value.IsNumeric()) return int32_t(value);
     if (value.vt != VT_BSTR) return -1;
     const String text = value.Text();
-    return parseWhole(text, text.BeginsWithNoCase(L"0x") ? 16 : 10, reference) ? reference : -1;
+    return parseInteger(text, text.BeginsWithNoCase(L"0x") ? 16 : 10, reference) ? reference : -1;
 }
 
-int32_t wholeItem(IRasterKeyProperties* properties, const wchar_t* name) {
+int32_t integerItem(IRasterKeyProperties* properties, const wchar_t* name) {
     Variant value;
     return readItem(properties, name, value) && VariantChangeTypeEx(&value, &value, 0, 0, VT_I4) >= 0 ? value.lVal : 0;
 }
@@ -37,8 +37,8 @@ bool positiveItem(IRasterKeyProperties* properties, const wchar_t* name, double&
     return readItem(properties, name, value) && VariantToDouble(value, number) == S_OK && number > 0;
 }
 
-void readSigned(IRasterKeyProperties* properties, const wchar_t* name, const wchar_t* plus, const wchar_t* minus, double& angle,
-                bool* noReference) {
+void readSignedAngle(IRasterKeyProperties* properties, const wchar_t* name, const wchar_t* plus, const wchar_t* minus, double& angle,
+                     bool* noReference) {
     angle = NAN;
     readPosition(properties, name, angle);
     const String reference = readText(properties, String(name) + L"Ref");
@@ -57,11 +57,11 @@ HRESULT QueryGPSLocation(IDataset* dataset, double& longitude, double& latitude,
         const auto properties = query<IRasterKeyProperties>(image);
         if (!properties) return E_INVALIDARG;
         const LocaleC locale;
-        readSigned(properties.get(), L"EXIF_GPSLongitude", L"E", L"W", longitude, noLongitudeReference);
-        readSigned(properties.get(), L"EXIF_GPSLatitude", L"N", L"S", latitude, noLatitudeReference);
-        Variant height, side;
-        readItem(properties.get(), L"EXIF_GPSAltitudeRef", side);
-        const int32_t reference = altitudeReference(side);
+        readSignedAngle(properties.get(), L"EXIF_GPSLongitude", L"E", L"W", longitude, noLongitudeReference);
+        readSignedAngle(properties.get(), L"EXIF_GPSLatitude", L"N", L"S", latitude, noLatitudeReference);
+        Variant height, referenceItem;
+        readItem(properties.get(), L"EXIF_GPSAltitudeRef", referenceItem);
+        const int32_t reference = altitudeReference(referenceItem);
         altitude = -9999;
         if (readItem(properties.get(), L"EXIF_GPSAltitude", height) && VariantToDouble(height, altitude) == S_OK && reference == 1)
             altitude = -altitude;
@@ -76,7 +76,7 @@ HRESULT QueryPixelSize(IRasterDataset* dataset, double& width, double& height) {
         const auto properties = query<IRasterKeyProperties>(dataset);
         if (!properties) return E_INVALIDARG;
         constexpr double micrometres[]{0, 0, 25400, 10000, 1000, 1};  // inch, centimetre, millimetre, micrometre
-        const int32_t unit = wholeItem(properties.get(), L"EXIF_FocalPlaneResolutionUnit");
+        const int32_t unit = integerItem(properties.get(), L"EXIF_FocalPlaneResolutionUnit");
         double x = 0, y = 0;
         if (unit < 2 || unit > 5 || !positiveItem(properties.get(), L"EXIF_FocalPlaneXResolution", x) ||
             !positiveItem(properties.get(), L"EXIF_FocalPlaneYResolution", y))
@@ -95,8 +95,8 @@ HRESULT EstimatePixelSize(IRasterDataset* dataset, double& size) {
         if (!properties || !positiveItem(properties.get(), L"EXIF_FocalLength", focal) ||
             !positiveItem(properties.get(), L"EXIF_FocalLengthIn35mmFilm", focal35))
             return E_INVALIDARG;
-        const double width = wholeItem(properties.get(), L"EXIF_PixelXDimension"),
-                     height = wholeItem(properties.get(), L"EXIF_PixelYDimension");
+        const double width = integerItem(properties.get(), L"EXIF_PixelXDimension"),
+                     height = integerItem(properties.get(), L"EXIF_PixelYDimension");
         if (width < 1 || height < 1) return E_INVALIDARG;
         size = focal / focal35 * 43.27 / std::sqrt(width * width + height * height) * 1000;  // 43.27 mm: the diagonal of 35 mm film
         return S_OK;
@@ -108,9 +108,9 @@ HRESULT QueryMakeAndModel(IRasterDataset* dataset, wchar_t** make, wchar_t** mod
     if (!make || !model) return E_POINTER;
     return guarded([&]() -> HRESULT {
         const auto properties = query<IRasterKeyProperties>(dataset);
-        BString first(readText(properties.get(), L"EXIF_Make")), second(readText(properties.get(), L"EXIF_Model"));
-        *make = first.Detach();
-        *model = second.Detach();
+        BString makeText(readText(properties.get(), L"EXIF_Make")), modelText(readText(properties.get(), L"EXIF_Model"));
+        *make = makeText.Detach();
+        *model = modelText.Detach();
         return S_OK;
     });
 }
@@ -127,7 +127,7 @@ HRESULT QueryDateTimeOriginal(IPropertySet* metadata, double* date) {
         int32_t parts[6]{};
         if (fields.Count() < 6) return S_FALSE;
         for (int i = 0; i < 6; ++i)
-            if (!parseWhole(fields.Item(i), 10, parts[i])) return S_FALSE;
+            if (!parseInteger(fields.Item(i), 10, parts[i])) return S_FALSE;
         ComPtr<ITime> time;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Time, time));
         RETURN_IF_FAILED(time->put_Year(parts[0]));

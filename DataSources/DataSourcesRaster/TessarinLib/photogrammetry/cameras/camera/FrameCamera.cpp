@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t wrongReferenceText = 312, lowAltitudeText = 313;
 
-HRESULT failed(HRESULT code, const wchar_t* message = nullptr) {
+HRESULT addError(HRESULT code, const wchar_t* message = nullptr) {
     return RasterUtil::ChainError(nullptr, -1, code, IFrameXform::iid, L"::CreateFrameXform", message, nullptr);
 }
 
@@ -44,7 +44,7 @@ bool isTrue(IPropertySet* properties, const wchar_t* name) {
 struct Sources {
     ComPtr<IRasterDataset> image;
     ComPtr<IRasterKeyProperties> metadata;
-    ComPtr<IPropertySet> orientation, camera, known;  // any may be null; known: from the built-in database
+    ComPtr<IPropertySet> orientation, camera, databaseCamera;  // any may be null; known: from the built-in database
     const CameraUtil::CameraWarning& warn;
 
     void report(const wchar_t* format, double value) const {
@@ -59,37 +59,37 @@ struct Sources {
 
 struct ImageSize { int32_t columns = 0, rows = 0; };
 
-ImageSize imageSize(const Sources& from) {
+ImageSize imageSize(const Sources& sources) {
     ImageSize size;
-    queryImageSize(from.image.get(), size.columns, size.rows);
+    queryImageSize(sources.image.get(), size.columns, size.rows);
     const auto isKnown = [&] { return size.columns > 0 && size.rows > 0; };
     if (!isKnown())
-        if (const String columns = from.metadataText(L"EXIF_PixelXDimension"); !columns.IsEmpty()) {
+        if (const String columns = sources.metadataText(L"EXIF_PixelXDimension"); !columns.IsEmpty()) {
             size.columns = columns.AsLong();
-            if (const String rows = from.metadataText(L"EXIF_PixelYDimension"); !rows.IsEmpty()) size.rows = rows.AsLong();
+            if (const String rows = sources.metadataText(L"EXIF_PixelYDimension"); !rows.IsEmpty()) size.rows = rows.AsLong();
         }
     if (!isKnown())
         for (const auto& [name, count] : {std::pair{L"columns", &size.columns}, std::pair{L"rows", &size.rows}}) {
             Variant value;
-            if (from.camera && from.camera->GetProperty(BString(name), &value) == S_OK && !value.IsEmpty() &&
+            if (sources.camera && sources.camera->GetProperty(BString(name), &value) == S_OK && !value.IsEmpty() &&
                 VariantChangeTypeEx(&value, &value, 0, 0, VT_I4) >= 0)
                 *count = value.lVal;
         }
     return size;
 }
 
-double pixelSize(const Sources& from) {  // micrometres; 0 if unknown
-    for (const auto& set : {from.camera, from.known})
+double pixelSize(const Sources& sources) {  // micrometres; 0 if unknown
+    for (const auto& set : {sources.camera, sources.databaseCamera})
         if (const double size = numberOf(set.get(), L"pixelsize") * 1000; size > 0) return size;
     double size = 0, height = 0;
-    if (CameraUtil::QueryPixelSize(from.image.get(), size, height) == S_OK && size > 0) {
-        from.report(
+    if (CameraUtil::QueryPixelSize(sources.image.get(), size, height) == S_OK && size > 0) {
+        sources.report(
             L"Cannot query pixel size from input camera properties or built-in camera database. Use value queried from image Exif data: %.3f µm.",
             size);
         return size;
     }
-    if (CameraUtil::EstimatePixelSize(from.image.get(), size) == S_OK && size > 0) {
-        from.report(
+    if (CameraUtil::EstimatePixelSize(sources.image.get(), size) == S_OK && size > 0) {
+        sources.report(
             L"Cannot query pixel size from input camera properties or built-in camera database. Use value estimated from image Exif data: %.3f µm.",
             size);
         return size;
@@ -97,13 +97,13 @@ double pixelSize(const Sources& from) {  // micrometres; 0 if unknown
     return 0;
 }
 
-double focalLength(const Sources& from) {  // millimetres; 0 if unknown
-    for (const auto& set : {from.camera, from.known})
+double focalLength(const Sources& sources) {  // millimetres; 0 if unknown
+    for (const auto& set : {sources.camera, sources.databaseCamera})
         if (const double length = numberOf(set.get(), L"focallength"); length > 0) return length;
     Variant value;
     double length = 0;
-    if (!readItem(from.metadata.get(), L"EXIF_FocalLength", value) || VariantToDouble(value, length) != S_OK || !(length > 0)) return 0;
-    from.report(
+    if (!readItem(sources.metadata.get(), L"EXIF_FocalLength", value) || VariantToDouble(value, length) != S_OK || !(length > 0)) return 0;
+    sources.report(
         L"Cannot query focal length from input camera properties or built-in camera database. Use value queried from image Exif data: %.3f mm.",
         length);
     return length;
@@ -124,15 +124,15 @@ HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation, double trueNo
 }
 
 // The camera's height, with the same datum as the ground's.
-double cameraHeight(const Sources& from, double ground, double flightHeight) {
-    double altitude = numberOf(from.orientation.get(), L"alt", NAN);
+double cameraHeight(const Sources& sources, double ground, double flightHeight) {
+    double altitude = numberOf(sources.orientation.get(), L"alt", NAN);
     if (std::isnan(altitude)) {
         double longitude, latitude;
-        if (CameraUtil::QueryGPSLocation(query<IDataset>(from.image).get(), longitude, latitude, altitude) < 0 || altitude == -9999)
+        if (CameraUtil::QueryGPSLocation(query<IDataset>(sources.image).get(), longitude, latitude, altitude) < 0 || altitude == -9999)
             altitude = NAN;
     }
     if (std::isnan(altitude)) return flightHeight + ground;
-    return isTrue(from.orientation.get(), L"IsAltitudeFlightHeight") ? altitude + ground : altitude;
+    return isTrue(sources.orientation.get(), L"IsAltitudeFlightHeight") ? altitude + ground : altitude;
 }
 
 HRESULT setDistortion(IFrameXform* frame, IPropertySet* camera) {
@@ -150,13 +150,13 @@ HRESULT setDistortion(IFrameXform* frame, IPropertySet* camera) {
     RETURN_IF_FAILED(frame->put_ApplyDistortion(VARIANT_TRUE));
     RETURN_IF_FAILED(frame->put_DistortionModel(1));
     RETURN_IF_FAILED(frame->put_DistortionCoefficients(arrayValue(numbers)));
-    const auto extended = query<IFrameXform2>(frame);
-    return extended ? extended->put_DistortionDirection(1) : S_OK;
+    const auto frame2 = query<IFrameXform2>(frame);
+    return frame2 ? frame2->put_DistortionDirection(1) : S_OK;
 }
 
-String cameraID(const Sources& from) {
-    if (const String id = textOf(from.orientation.get(), L"cameraid"); !id.IsEmpty()) return id;
-    const String body = from.metadataText(L"EXIF_BodySerialNumber"), lens = from.metadataText(L"EXIF_LensSerialNumber");
+String cameraID(const Sources& sources) {
+    if (const String id = textOf(sources.orientation.get(), L"cameraid"); !id.IsEmpty()) return id;
+    const String body = sources.metadataText(L"EXIF_BodySerialNumber"), lens = sources.metadataText(L"EXIF_LensSerialNumber");
     return body.IsEmpty() ? body : body + L"_" + (lens.IsEmpty() ? String(L"Unknown") : lens);
 }
 
@@ -178,7 +178,7 @@ HRESULT prependPixelXform(IRasterDataset* image, IEnvelope* pixels, IFrameXform*
     return queryTo(chain, xform);
 }
 
-ComPtr<IPoint> middleOf(IRasterDataset* image) {
+ComPtr<IPoint> centreOf(IRasterDataset* image) {
     ComPtr<IEnvelope> extent;
     ComPtr<ISpatialReference> reference;
     WKSEnvelope box{};
@@ -192,13 +192,13 @@ ComPtr<IPoint> middleOf(IRasterDataset* image) {
 WKSPoint metreNorth(IPoint* position, ISpatialReference* degrees) {
     ComPtr<ISpatialReference> map;
     Projection intoDegrees;
-    WKSPoint place;
+    WKSPoint point;
     position->get_SpatialReference(&map);
-    position->QueryCoords(&place.x, &place.y);
+    position->QueryCoords(&point.x, &point.y);
     if (!query<IProjectedCoordinateSystem>(map) || Projection::find(map.get(), degrees, nullptr, false, intoDegrees) < 0) return {0, 1};
-    intoDegrees.project(1, &place);
-    const double step = std::copysign(1e-3, place.y), length = step * 111200;  // metres; steps towards the equator, never over a pole
-    WKSPoint ends[]{{place.x, place.y - step}, place};
+    intoDegrees.project(1, &point);
+    const double step = std::copysign(1e-3, point.y), length = step * 111200;  // metres; steps towards the equator, never over a pole
+    WKSPoint ends[]{{point.x, point.y - step}, point};
     if (intoDegrees.reversed().project(2, ends) < 2) return {0, 1};
     return {(ends[1].x - ends[0].x) / length, (ends[1].y - ends[0].y) / length};
 }
@@ -213,15 +213,15 @@ HRESULT makeDegrees(ComPtr<ISpatialReference>& degrees) {
 // with true north at the top, and its image is projected.
 HRESULT placeCamera(IFrameXform* frame, IPoint* position, IPropertySet* orientation) {
     ComPtr<ISpatialReference> degrees;
-    ComPtr<IPoint> stand;
+    ComPtr<IPoint> cameraPosition;
     RETURN_IF_FAILED(makeDegrees(degrees));
-    RETURN_IF_FAILED(CloneAs(position, &stand));
+    RETURN_IF_FAILED(CloneAs(position, &cameraPosition));
     const WKSPoint metre = metreNorth(position, degrees.get());
     const double north = std::atan2(metre.x, metre.y) * 180 / M_PI;
     const bool isTrueToScale = std::abs(std::hypot(metre.x, metre.y) - 1) < 0.02;
-    if (!isTrueToScale) RETURN_IF_FAILED(stand->Project(degrees.get()));
+    if (!isTrueToScale) RETURN_IF_FAILED(cameraPosition->Project(degrees.get()));
     RETURN_IF_FAILED(setAttitude(frame, orientation, isTrueToScale ? north : 0, isTrueToScale ? 0 : -north));
-    return frame->putref_CameraPosition(stand.get());
+    return frame->putref_CameraPosition(cameraPosition.get());
 }
 
 }
@@ -237,18 +237,18 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         ComPtr<IFrameXform> frame;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_FrameXform, frame));
 
-        Sources from{.image = image,
-                     .metadata = query<IRasterKeyProperties>(image),
-                     .orientation = orientation,
-                     .camera = {},
-                     .known = {},
-                     .warn = warn};
+        Sources sources{.image = image,
+                        .metadata = query<IRasterKeyProperties>(image),
+                        .orientation = orientation,
+                        .camera = {},
+                        .databaseCamera = {},
+                        .warn = warn};
         BString make, model;
         QueryMakeAndModel(image, &make, &model);
-        GetCameraProperties(cameras, textOf(orientation, L"cameraid"), make, model, &from.camera);
+        GetCameraProperties(cameras, textOf(orientation, L"cameraid"), make, model, &sources.camera);
 
-        const ComPtr<IPoint> position = centre ? ComPtr<IPoint>(centre) : middleOf(image);
-        if (!position) return failed(RASTER_E_CAMERA_LOCATION);
+        const ComPtr<IPoint> position = centre ? ComPtr<IPoint>(centre) : centreOf(image);
+        if (!position) return addError(RASTER_E_CAMERA_LOCATION);
         ComPtr<ISpatialReference> reference;
         double ground = 0;
         position->get_SpatialReference(&reference);
@@ -256,21 +256,21 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         RETURN_IF_FAILED(query<IGeodataXform>(frame)->putref_SpatialReference(reference.get()));
         RETURN_IF_FAILED(frame->put_GroundHeight(ground));
 
-        const double height = cameraHeight(from, ground, flightHeight), lowest = numberOf(orientation, L"MinimumFlightHeight");
-        if (lowest > 0 && height - ground < lowest)
-            return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(lowAltitudeText), height - ground));
+        const double height = cameraHeight(sources, ground, flightHeight), minFlightHeight = numberOf(orientation, L"MinimumFlightHeight");
+        if (minFlightHeight > 0 && height - ground < minFlightHeight)
+            return addError(E_FAIL, FormatString(RasterUtil::LoadStringW(lowAltitudeText), height - ground));
         RETURN_IF_FAILED(position->put_Z(height));
         RETURN_IF_FAILED(placeCamera(frame.get(), position.get(), orientation));
 
         ComPtr<ICameraDatabase> database;
-        if (HxCreateInstance(CLSID_CameraDatabase, database) >= 0) database->FindCamera(Variant(image), &from.known);
+        if (HxCreateInstance(CLSID_CameraDatabase, database) >= 0) database->FindCamera(Variant(image), &sources.databaseCamera);
         RETURN_IF_FAILED(frame->putref_PrincipalPoint(
-            makePoint(numberOf(from.camera.get(), L"x0") * 1000, numberOf(from.camera.get(), L"y0") * 1000).get()));
+            makePoint(numberOf(sources.camera.get(), L"x0") * 1000, numberOf(sources.camera.get(), L"y0") * 1000).get()));
 
-        const auto [columns, rows] = imageSize(from);
-        if (columns <= 0 || rows <= 0) return failed(RASTER_E_IMAGE_SIZE);
-        const double size = pixelSize(from);
-        if (!(size > 0)) return failed(RASTER_E_PIXEL_SIZE);
+        const auto [columns, rows] = imageSize(sources);
+        if (columns <= 0 || rows <= 0) return addError(RASTER_E_IMAGE_SIZE);
+        const double size = pixelSize(sources);
+        if (!(size > 0)) return addError(RASTER_E_PIXEL_SIZE);
         const auto pixels = makeEnvelope(-0.5, 0.5 - rows, columns - 0.5, 0.5),
                    film = makeEnvelope(-columns * size / 2, -rows * size / 2, columns * size / 2, rows * size / 2);
         ComPtr<IPolynomialXform> interior;
@@ -278,15 +278,15 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         RETURN_IF_FAILED(interior->DefineFromEnvelopes(pixels.get(), film.get()));
         RETURN_IF_FAILED(frame->putref_InteriorOrientation(interior.get()));
 
-        const double focal = focalLength(from);
-        if (!(focal > 0)) return failed(RASTER_E_FOCAL_LENGTH);
+        const double focal = focalLength(sources);
+        if (!(focal > 0)) return addError(RASTER_E_FOCAL_LENGTH);
         RETURN_IF_FAILED(frame->put_FocalLength(focal * 1000));
-        RETURN_IF_FAILED(setDistortion(frame.get(), from.camera.get()));
-        RETURN_IF_FAILED(frame->put_CameraID(BString(cameraID(from))));
+        RETURN_IF_FAILED(setDistortion(frame.get(), sources.camera.get()));
+        RETURN_IF_FAILED(frame->put_CameraID(BString(cameraID(sources))));
 
-        VARIANT_BOOL placed = VARIANT_FALSE;
-        if (const auto members = query<IRasterDatasetImpl>(image)) members->get_IsGeoreferenced(&placed);
-        return placed ? prependPixelXform(image, pixels.get(), frame.get(), xform) : queryTo(frame, xform);
+        VARIANT_BOOL isGeoreferenced = VARIANT_FALSE;
+        if (const auto datasetImpl = query<IRasterDatasetImpl>(image)) datasetImpl->get_IsGeoreferenced(&isGeoreferenced);
+        return isGeoreferenced ? prependPixelXform(image, pixels.get(), frame.get(), xform) : queryTo(frame, xform);
     });
 }
 
@@ -307,19 +307,19 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
 
         double ground = numberOf(orientation, L"z", NAN);
         if (std::isnan(ground) && elevation) {
-            ComPtr<IPoint> asked;  // an elevation source transforms the point to its own coordinates
-            RETURN_IF_FAILED(CloneAs(position.get(), &asked));
-            if (elevation->GetZ(asked.get(), &ground) != S_OK) ground = NAN;
+            ComPtr<IPoint> copy;  // an elevation source transforms the point to its own coordinates
+            RETURN_IF_FAILED(CloneAs(position.get(), &copy));
+            if (elevation->GetZ(copy.get(), &ground) != S_OK) ground = NAN;
         }
         RETURN_IF_FAILED(position->put_Z(std::isnan(ground) ? 0 : ground));
         if (target) {
-            VARIANT_BOOL empty = VARIANT_FALSE;
-            const HRESULT projected = position->Project(target);
-            position->get_IsEmpty(&empty);
-            if (projected < 0 || empty) {
+            VARIANT_BOOL isEmpty = VARIANT_FALSE;
+            const HRESULT status = position->Project(target);
+            position->get_IsEmpty(&isEmpty);
+            if (status < 0 || isEmpty) {
                 BString name;
                 target->get_Name(&name);
-                return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(wrongReferenceText), static_cast<const wchar_t*>(name)));
+                return addError(E_FAIL, FormatString(RasterUtil::LoadStringW(wrongReferenceText), static_cast<const wchar_t*>(name)));
             }
         }
         return CreateFrameXform(image, position.get(), flightHeight, cameras, orientation, xform);

@@ -208,8 +208,8 @@ TEST(FrameCamera, CountsYawFromTrueNorthAndKappaFromTheMaps) {
     for (const Case& each : cases) {
         SCOPED_TRACE(each.what);
         const auto map = spatialReference(each.map);
-        const Items place{{L"lon", each.longitude}, {L"lat", each.latitude}, {L"roll", 0.0}, {L"pitch", 0.0}, {L"yaw", corner}};
-        const WKSPoint seen = cornerOn(map, place);
+        const Items orientation{{L"lon", each.longitude}, {L"lat", each.latitude}, {L"roll", 0.0}, {L"pitch", 0.0}, {L"yaw", corner}};
+        const WKSPoint seen = cornerOn(map, orientation);
         const auto ground = makePoint(seen.x, seen.y, map.get());
         check(ground->Project(spatialReference(4326).get()));
         double longitude = 0, latitude = 0;

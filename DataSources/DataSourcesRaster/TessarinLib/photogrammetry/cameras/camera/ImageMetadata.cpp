@@ -10,13 +10,13 @@ inline namespace tessarin {
 
 namespace {
 
-enum class Form { Stored, Number, Whole };
+enum class Form { Stored, Number, Integer };
 
 constexpr struct { const wchar_t* name; Form form = Form::Stored; } photoItems[]{{L"EXIF_DateTimeOriginal"},
                                                                                  {L"EXIF_FocalLength", Form::Number},
                                                                                  {L"EXIF_FocalLengthIn35mmFilm", Form::Number},
-                                                                                 {L"EXIF_PixelXDimension", Form::Whole},
-                                                                                 {L"EXIF_PixelYDimension", Form::Whole},
+                                                                                 {L"EXIF_PixelXDimension", Form::Integer},
+                                                                                 {L"EXIF_PixelYDimension", Form::Integer},
                                                                                  {L"EXIF_FocalPlaneResolutionUnit"},
                                                                                  {L"EXIF_FocalPlaneXResolution", Form::Number},
                                                                                  {L"EXIF_FocalPlaneYResolution", Form::Number},
@@ -56,7 +56,7 @@ void copyPhotoItems(IRasterKeyProperties* properties, IPropertySet* metadata) {
         if (form == Form::Number) {
             if (VariantToDouble(value, number) != S_OK) continue;
             value = Variant(number);
-        } else if (form == Form::Whole && ChangeVariantType(&value, &value, 0, VT_I4) < 0) continue;
+        } else if (form == Form::Integer && ChangeVariantType(&value, &value, 0, VT_I4) < 0) continue;
         put(metadata, name, value);
     }
 }
@@ -74,7 +74,7 @@ void copyPacket(IGdalDataset* file, IPropertySet* metadata) {
     }
 }
 
-ComPtr<IGdalDataset> fileBelow(IRasterDataset* dataset) {
+ComPtr<IGdalDataset> firstFile(IRasterDataset* dataset) {
     if (const auto file = query<IGdalDataset>(dataset)) return file;
     RasterUtil::FindGdalDatasetOperator finder;
     ForeachDataset(dataset, &finder);
@@ -88,27 +88,27 @@ namespace CameraUtil {
 HRESULT QueryEXIFMetadata(IRasterDataset* dataset, IPropertySet** metadata) {
     return guarded([&]() -> HRESULT {
         const LocaleC locale;
-        const auto file = dataset ? fileBelow(dataset) : nullptr;
-        const auto complete = query<IRasterDataset2>(dataset);
-        if (!file || !complete) return E_INVALIDARG;
+        const auto file = dataset ? firstFile(dataset) : nullptr;
+        const auto dataset2 = query<IRasterDataset2>(dataset);
+        if (!file || !dataset2) return E_INVALIDARG;
         if (!metadata) return E_POINTER;
-        const auto found = createObject<IPropertySet>(CLSID_PropertySet);
-        if (!found) return E_OUTOFMEMORY;
+        const auto result = createObject<IPropertySet>(CLSID_PropertySet);
+        if (!result) return E_OUTOFMEMORY;
 
         ComPtr<IRaster> raster;
         int32_t columns = 0, rows = 0, bands = 0;
-        RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
+        RETURN_IF_FAILED(dataset2->CreateFullRaster(&raster));
         if (const auto size = query<IRasterProps>(raster)) size->get_Width(&columns), size->get_Height(&rows);
         if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
-        put(found.get(), L"width", columns);
-        put(found.get(), L"height", rows);
-        put(found.get(), L"planes", bands);
+        put(result.get(), L"width", columns);
+        put(result.get(), L"height", rows);
+        put(result.get(), L"planes", bands);
         eachItem(file.get(), L"EXIF", [&](const String& name, const Variant& value) {
-            put(found.get(), isExif(name) ? name : String(L"EXIF_") + name, value);
+            put(result.get(), isExif(name) ? name : String(L"EXIF_") + name, value);
         });
-        copyPhotoItems(query<IRasterKeyProperties>(dataset).get(), found.get());
-        copyPacket(file.get(), found.get());
-        return found.copyTo(metadata);
+        copyPhotoItems(query<IRasterKeyProperties>(dataset).get(), result.get());
+        copyPacket(file.get(), result.get());
+        return result.copyTo(metadata);
     });
 }
 
@@ -121,19 +121,19 @@ HRESULT QueryMetadata(IRasterDataset* dataset, IPropertySet** metadata) {
         const auto properties = query<IRasterKeyProperties>(image);
         if (!file || !properties) return E_INVALIDARG;
         if (!metadata) return E_POINTER;
-        const auto found = createObject<IPropertySet>(CLSID_PropertySet);
-        if (!found) return E_FAIL;
+        const auto result = createObject<IPropertySet>(CLSID_PropertySet);
+        if (!result) return E_FAIL;
         for (const wchar_t* domain : {L"", L"EXIF"})
             eachItem(file.get(), domain, [&](const String& name, const Variant& value) {
-                if (isExif(name)) put(found.get(), name, value);
+                if (isExif(name)) put(result.get(), name, value);
             });
         for (const wchar_t* name : cameraItems)
-            if (Variant value; readItem(properties.get(), name, value)) put(found.get(), name, value);
-        copyPacket(file.get(), found.get());
+            if (Variant value; readItem(properties.get(), name, value)) put(result.get(), name, value);
+        copyPacket(file.get(), result.get());
         eachItem(file.get(), L"FLIR", [&](const String& name, const Variant& value) {
-            put(found.get(), isExif(name) ? name : String(L"FLIR:") + name, value);
+            put(result.get(), isExif(name) ? name : String(L"FLIR:") + name, value);
         });
-        return found.copyTo(metadata);
+        return result.copyTo(metadata);
     });
 }
 

@@ -21,10 +21,10 @@ bool isCamera(IRasterDataset* dataset, const wchar_t* maker, const wchar_t* part
 
 using Numbers = std::initializer_list<std::pair<const wchar_t*, double>>;
 
-HRESULT describe(const wchar_t* model, const Numbers& numbers, ComPtr<IPropertySet>& made) {
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
-    put(made.get(), L"Model", model);
-    for (const auto& [name, value] : numbers) put(made.get(), name, value);
+HRESULT describe(const wchar_t* model, const Numbers& numbers, ComPtr<IPropertySet>& result) {
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
+    put(result.get(), L"Model", model);
+    for (const auto& [name, value] : numbers) put(result.get(), name, value);
     return S_OK;
 }
 
@@ -39,10 +39,10 @@ HRESULT QueryMicaSenseDistortion(IRasterDataset* dataset, IRasterKeyProperties* 
     if (focal == 0) return RASTER_E_FOCAL_LENGTH;
     const bool inMillimetres = readText(metadata, L"XMP:Camera:PerspectiveFocalLengthUnits").CompareNoCase(L"mm") == 0;
     const DelimitedList point(readText(metadata, L"XMP:Camera:PrincipalPoint"), L", "),
-        bend(readText(metadata, L"XMP:Camera:PerspectiveDistortion"), L", ");
-    if (point.Count() != 2 || bend.Count() != 5) return E_FAIL;
-    const auto k = [&](int32_t index) { return ToDouble(bend.Item(index)); };
-    ComPtr<IPropertySet> made;
+        coefficients(readText(metadata, L"XMP:Camera:PerspectiveDistortion"), L", ");
+    if (point.Count() != 2 || coefficients.Count() != 5) return E_FAIL;
+    const auto k = [&](int32_t index) { return ToDouble(coefficients.Item(index)); };
+    ComPtr<IPropertySet> result;
     RETURN_IF_FAILED(describe(L"OpenCV Perspective",
                               {{L"fx", inMillimetres ? focal / width : focal},
                                {L"fy", inMillimetres ? focal / height : focal},
@@ -53,8 +53,8 @@ HRESULT QueryMicaSenseDistortion(IRasterDataset* dataset, IRasterKeyProperties* 
                                {L"k3", k(2)},
                                {L"p1", k(3)},
                                {L"p2", k(4)}},
-                              made));
-    return made.copyTo(distortion);
+                              result));
+    return result.copyTo(distortion);
 }
 
 HRESULT QueryDJIDistortion(IRasterKeyProperties* metadata, IPropertySet** distortion) {
@@ -66,7 +66,7 @@ HRESULT QueryDJIDistortion(IRasterKeyProperties* metadata, IPropertySet** distor
     const DelimitedList fields(readText(metadata, L"XMP:drone-dji:DewarpData"), L";,");  // a date, then the numbers
     if (!(x > 0) || !(y > 0) || fields.Count() < 10) return E_FAIL;
     const auto d = [&](int32_t index) { return ToDouble(fields.Item(index)); };
-    ComPtr<IPropertySet> made;
+    ComPtr<IPropertySet> result;
     RETURN_IF_FAILED(describe(L"OpenCV Perspective",
                               {{L"fx", d(1)},
                                {L"fy", d(2)},
@@ -77,8 +77,8 @@ HRESULT QueryDJIDistortion(IRasterKeyProperties* metadata, IPropertySet** distor
                                {L"p1", d(7)},
                                {L"p2", d(8)},
                                {L"k3", d(9)}},
-                              made));
-    return made.copyTo(distortion);
+                              result));
+    return result.copyTo(distortion);
 }
 
 }
@@ -90,7 +90,7 @@ bool IsDatasetAltum(IRasterDataset* dataset) { return isCamera(dataset, L"MicaSe
 bool IsDatasetSequoia(IRasterDataset* dataset) { return isCamera(dataset, L"Parrot", L"Sequoia"); }
 
 bool IsDatasetRJPEG(IRasterDataset* dataset) {
-    bool complete = false;
+    bool hasAllConstants = false;
     guarded([&] {
         ComPtr<IRasterDataset> image = dataset;
         if (useMainFile(image) < 0) return;
@@ -99,13 +99,13 @@ bool IsDatasetRJPEG(IRasterDataset* dataset) {
         ComPtr<IPropertySet> thermal;
         if (file) file->GetMetadata(L"FLIR"_bstr, &thermal);
         if (file ? !thermal : !properties) return;
-        complete = std::all_of(std::begin(planckConstants), std::end(planckConstants), [&](const wchar_t* name) {
+        hasAllConstants = std::all_of(std::begin(planckConstants), std::end(planckConstants), [&](const wchar_t* name) {
             Variant value;
             return (file ? thermal->GetProperty(BString(name), &value)
                          : properties->GetProperty(BString(String(L"FLIR:") + name), &value)) == S_OK;
         });
     });
-    return complete;
+    return hasAllConstants;
 }
 
 HRESULT QueryDistortionProps(IRasterDataset* dataset, IPropertySet** distortion) {
@@ -133,14 +133,14 @@ HRESULT QueryDistortionProps(IFrameXform* frame, IPropertySet** distortion) {
         double x = 0, y = 0;
         centre->QueryCoords(&x, &y);
 
-        Variant forward, bend;
+        Variant forward, lensDistortion;
         std::vector<double> a, k;
         RETURN_IF_FAILED(polynomial->get_Coefficients(norvTransformForward, &forward));
-        RETURN_IF_FAILED(frame->get_DistortionCoefficients(&bend));
-        if (!numbersOf(forward, a) || a.size() < 6 || !numbersOf(bend, k) || k.size() < 6) return E_PENDING;
+        RETURN_IF_FAILED(frame->get_DistortionCoefficients(&lensDistortion));
+        if (!numbersOf(forward, a) || a.size() < 6 || !numbersOf(lensDistortion, k) || k.size() < 6) return E_PENDING;
         const size_t rowTerms = a.size() / 2;  // all terms of x come first
         const double column = std::hypot(a[1], a[rowTerms + 1]), row = std::hypot(a[2], a[rowTerms + 2]);  // one pixel's step on the film
-        ComPtr<IPropertySet> made;
+        ComPtr<IPropertySet> result;
         RETURN_IF_FAILED(describe(L"Norv Perspective",
                                   {{L"cx", x},
                                    {L"cy", y},
@@ -152,13 +152,13 @@ HRESULT QueryDistortionProps(IFrameXform* frame, IPropertySet** distortion) {
                                    {L"k3", k[3]},
                                    {L"p1", k[4]},
                                    {L"p2", k[5]}},
-                                  made));
-        if (const auto extended = query<IFrameXform2>(frame)) {
+                                  result));
+        if (const auto frame2 = query<IFrameXform2>(frame)) {
             int32_t direction = 0;
-            extended->get_DistortionDirection(&direction);
-            put(made.get(), L"dd", direction ? 1.0 : 0.0);
+            frame2->get_DistortionDirection(&direction);
+            put(result.get(), L"dd", direction ? 1.0 : 0.0);
         }
-        return made.copyTo(distortion);
+        return result.copyTo(distortion);
     });
 }
 

@@ -6,8 +6,8 @@ inline namespace tessarin {
 
 namespace {
 
-struct ComputedNode {  // both are null unless the node is a dataset that has both
-    explicit ComputedNode(IUnknown* node) {
+struct FunctionNode {  // both are null unless the node is a dataset that has both
+    explicit FunctionNode(IUnknown* node) {
         const auto dataset = query<IFunctionRasterDataset>(node);
         if (!dataset || dataset->get_Function(&function) < 0 || dataset->get_Arguments(&arguments) < 0 || !function || !arguments)
             function.reset(), arguments.reset();
@@ -22,11 +22,11 @@ namespace CameraUtil {
 
 HRESULT IsMultispectralCameraDataset(IUnknown* dataset) {
     return guarded([&]() -> HRESULT {
-        const auto computed = query<IFunctionRasterDataset>(dataset);
+        const auto functionDataset = query<IFunctionRasterDataset>(dataset);
         const auto properties = query<IRasterKeyProperties>(dataset);
-        if (!computed || !properties) return E_INVALIDARG;
-        return HasMultispectralCameraProperty(computed.get(), properties.get(), CLSID_MultispectralRasterType) ||
-                       HasMultispectralCameraProperty(computed.get(), properties.get(), CLSID_MultispectralRasterType2)
+        if (!functionDataset || !properties) return E_INVALIDARG;
+        return HasMultispectralCameraProperty(functionDataset.get(), properties.get(), CLSID_MultispectralRasterType) ||
+                       HasMultispectralCameraProperty(functionDataset.get(), properties.get(), CLSID_MultispectralRasterType2)
                    ? S_OK
                    : E_FAIL;
     });
@@ -55,7 +55,7 @@ bool HasMultispectralCameraProperty(IFunctionRasterDataset* dataset, IRasterKeyP
 
 HRESULT GetMultispectralCameraBandsOperator::Operate(IUnknown* node) {
     return guarded([&]() -> HRESULT {
-        const auto arguments = query<IGeometricFunctionArguments>(ComputedNode(node).arguments);
+        const auto arguments = query<IGeometricFunctionArguments>(FunctionNode(node).arguments);
         ComPtr<IGeodataXform> xform;
         if (!arguments || arguments->get_GeodataXform(&xform) < 0 || isNoXform(xform.get())) return S_FALSE;
         const auto steps = stepsOf(unwrapped(xform.get()).get());
@@ -67,11 +67,11 @@ HRESULT GetMultispectralCameraBandsOperator::Operate(IUnknown* node) {
 
 HRESULT RadiometricQuantityTypeOperator::Operate(IUnknown* node) {
     return guarded([&]() -> HRESULT {
-        const ComputedNode computed(node);
-        const auto stored = query<IPersist>(computed.function);
-        const auto values = query<IRasterFunctionArguments>(computed.arguments);
-        GUID kind{};
-        if (!stored || !values || stored->GetClassID(&kind) < 0 || kind != CLSID_RadiometricQuantityFunction) return S_FALSE;
+        const FunctionNode functionNode(node);
+        const auto persist = query<IPersist>(functionNode.function);
+        const auto values = query<IRasterFunctionArguments>(functionNode.arguments);
+        GUID classID{};
+        if (!persist || !values || persist->GetClassID(&classID) < 0 || classID != CLSID_RadiometricQuantityFunction) return S_FALSE;
         values->PutValue(L"OutputRadiometricQuantityType"_bstr, Variant(type));
         return S_OK;
     });

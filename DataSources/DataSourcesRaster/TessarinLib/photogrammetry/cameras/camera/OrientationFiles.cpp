@@ -47,10 +47,10 @@ Columns findColumns(const String& line) {  // incomplete unless the line holds t
     String header(line);
     if (isCommentMark(header)) header.TrimLeft(L"#!/*\t, ");
     for (const String separator : {L"\t", L",", L" ", L"  "}) {
-        String parted(header);
-        parted.Replace(separator, L"\n");
+        String headerLines(header);
+        headerLines.Replace(separator, L"\n");
         // Columns without a title are ignored, unless the first column has none: the lines below then have a field for each column.
-        const DelimitedList titles(parted, L"\n", true, separator[0] == L' ' || !header.BeginsWithNoCase(separator));
+        const DelimitedList titles(headerLines, L"\n", true, separator[0] == L' ' || !header.BeginsWithNoCase(separator));
         Columns columns(titles);
         const int32_t unit = separator == L" " ? FindFieldIndex(titles, L"(,[") : -1;  // single spaces would split "Latitude [deg]"
         if (!columns.areComplete() || (unit >= 0 && unit < columns.last())) continue;
@@ -72,9 +72,9 @@ bool isNumber(String field) {  // "520m" is one; a date and the end of "IMG 1.jp
 
 // Whether the columns from the latitude to the given one contain numbers, where they are not empty.
 bool holdNumbers(const DelimitedList& fields, const Columns& columns, Column last) {
-    const auto isRight = [&](int32_t at) { return at < 0 || fields.Item(at).IsEmpty() || isNumber(fields.Item(at)); };
+    const auto isValid = [&](int32_t at) { return at < 0 || fields.Item(at).IsEmpty() || isNumber(fields.Item(at)); };
     return fields.Count() > columns.last() && !fields.Item(columns.at[Image]).IsEmpty() &&
-           std::all_of(&columns.at[Latitude], &columns.at[last] + 1, isRight);
+           std::all_of(&columns.at[Latitude], &columns.at[last] + 1, isValid);
 }
 
 // Only the last column may be empty or contain several words. Otherwise a value is missing, it is unknown which one, and those after it
@@ -84,8 +84,8 @@ DelimitedList splitAtSpaces(String line, const Columns& columns) {
     if (values.Count() == columns.titles) return values;
     const bool endsInWords = values.Count() > columns.titles, endsEarly = line.TrimRight().Length() <= columns.lastTitle;
     if ((endsInWords || endsEarly) && holdNumbers(values, columns, Kappa)) return values;
-    const DelimitedList places(line.Trim(), L" ", true, false);  // with single spaces, a missing value leaves an empty field
-    return places.Count() == columns.titles ? places : DelimitedList(L"", L" ");
+    const DelimitedList fields(line.Trim(), L" ", true, false);  // with single spaces, a missing value leaves an empty field
+    return fields.Count() == columns.titles ? fields : DelimitedList(L"", L" ");
 }
 
 DelimitedList fieldsOf(const String& line, const Columns& columns) {  // none for a line without a photograph
@@ -124,8 +124,8 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
             columns = Columns(DelimitedList(header, L','));
             columns.at[CameraID] = -1;
         }
-        ComPtr<IPropertySet> all;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
+        ComPtr<IPropertySet> result;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
         for (std::string bytes; std::getline(text, bytes);) {
             const String line(bytes.c_str());
             if (isSkipped(line)) continue;
@@ -134,9 +134,9 @@ HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropert
                 continue;
             }
             const DelimitedList fields = fieldsOf(line, columns);
-            if (fields.Count() > 0) put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
+            if (fields.Count() > 0) put(result.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
         }
-        return columns.areComplete() ? all.copyTo(orientations) : E_INVALIDARG;
+        return columns.areComplete() ? result.copyTo(orientations) : E_INVALIDARG;
     });
 }
 

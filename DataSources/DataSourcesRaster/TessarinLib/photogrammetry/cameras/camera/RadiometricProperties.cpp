@@ -141,19 +141,19 @@ HRESULT QueryRadiometricProps(IRasterDataset* dataset, IPropertySet** properties
         ImageForm form;
         RETURN_IF_FAILED(source.open(dataset));
         RETURN_IF_FAILED(readForm(dataset, form));
-        ComPtr<IPropertySet> found;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, found));
-        const String bandName = copyBandItems(query<IRasterKeyProperties>(dataset).get(), form.bands, found.get());
+        ComPtr<IPropertySet> result;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
+        const String bandName = copyBandItems(query<IRasterKeyProperties>(dataset).get(), form.bands, result.get());
         const bool isRedEdge = IsDatasetRedEdge(dataset);
         if (isRedEdge || IsDatasetAltum(dataset)) {
-            put(found.get(), L"Model", isRedEdge ? L"RedEdge" : L"Altum");
+            put(result.get(), L"Model", isRedEdge ? L"RedEdge" : L"Altum");
             if (bandName.CompareNoCase(RasterDB::c_band_Thermal) != 0)
-                RETURN_IF_FAILED(copyMultispectralItems(dataset, source, form, found.get()));
+                RETURN_IF_FAILED(copyMultispectralItems(dataset, source, form, result.get()));
         } else if (IsDatasetRJPEG(dataset)) {
-            put(found.get(), L"Model", L"RJPEG");
-            for (const wchar_t* name : thermalItems) source.copy(String(L"FLIR:") + name, name, found.get());
+            put(result.get(), L"Model", L"RJPEG");
+            for (const wchar_t* name : thermalItems) source.copy(String(L"FLIR:") + name, name, result.get());
         }
-        return found.copyTo(properties);
+        return result.copyTo(properties);
     });
 }
 
@@ -164,9 +164,9 @@ HRESULT GetSupportedRadiometricQuantityType(IRasterDataset* dataset, int32_t* ty
 
 HRESULT ChangeRadiometricQuantityType(IRasterDataset* dataset, int32_t type) {
     if (!dataset) return E_INVALIDARG;
-    int32_t current = 0;
-    if (GetRadiometricQuantityType(dataset, &current) != S_OK) current = 0;
-    if (current == type) return S_OK;
+    int32_t currentType = 0;
+    if (GetRadiometricQuantityType(dataset, &currentType) != S_OK) currentType = 0;
+    if (currentType == type) return S_OK;
     RadiometricQuantityTypeOperator change(type);
     return ForeachDataset(dataset, &change);
 }

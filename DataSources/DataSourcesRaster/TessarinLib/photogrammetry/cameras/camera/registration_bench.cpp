@@ -10,14 +10,14 @@ using namespace testing_support;
 
 namespace {
 
-constexpr int32_t wide = 1280, high = 960;
+constexpr int32_t width = 1280, height = 960;
 
-double seen(int32_t column, int32_t row) { return std::round(300 + 30000 * groundTexture(column, row, 12)); }
+double grey(int32_t column, int32_t row) { return std::round(300 + 30000 * groundTexture(column, row, 12)); }
 
 void RegisterBand(benchmark::State& state) {
     const auto picture = [](int32_t right, int32_t down) {
-        return makeRaster({.columns = wide, .rows = high, .type = rstPixelU16, .value = [=](int32_t column, int32_t row, int32_t) {
-                               return seen(column - right, row - down);
+        return makeRaster({.columns = width, .rows = height, .type = rstPixelU16, .value = [=](int32_t column, int32_t row, int32_t) {
+                               return grey(column - right, row - down);
                            }});
     };
     const auto reference = picture(0, 0), band = picture(7, 4);
@@ -29,9 +29,9 @@ void RegisterBand(benchmark::State& state) {
 
 void OpenCvAlone(benchmark::State& state) {
     const auto picture = [](int32_t right, int32_t down) {
-        cv::Mat image(high, wide, CV_16U);
-        for (int32_t row = 0; row < high; ++row)
-            for (int32_t column = 0; column < wide; ++column) image.at<uint16_t>(row, column) = uint16_t(seen(column - right, row - down));
+        cv::Mat image(height, width, CV_16U);
+        for (int32_t row = 0; row < height; ++row)
+            for (int32_t column = 0; column < width; ++column) image.at<uint16_t>(row, column) = uint16_t(grey(column - right, row - down));
         return image;
     };
     const auto levels = [](const cv::Mat& image) {

@@ -18,9 +18,9 @@ HRESULT xformOfInput(IGeometricFunctionArguments* arguments, ComPtr<IGeodataXfor
         input = value.Object();
     }
     if (const auto name = query<IName>(input)) {
-        ComPtr<IUnknown> opened;
-        name->Open(&opened);
-        input = opened;
+        ComPtr<IUnknown> object;
+        name->Open(&object);
+        input = object;
     }
     const auto dataset = query<IGeoDataset2>(input);
     return dataset ? dataset->get_GeodataXform(&xform) : E_FAIL;

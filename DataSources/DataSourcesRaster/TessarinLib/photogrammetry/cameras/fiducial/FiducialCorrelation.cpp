@@ -48,19 +48,19 @@ void correlateAs(const PixelBuffer& pattern, const PixelBuffer& image, Range col
     // Rows are padded with zeros to whole vectors.
     constexpr int32_t unit = 16;
     const int32_t width = (pattern.width + unit - 1) / unit * unit;
-    const int32_t places = columns.last - columns.first + 1, wide = places - 1 + pattern.width,
-                  high = rows.last - rows.first + pattern.height;
-    const size_t stride = size_t(places) - 1 + width, totalStride = size_t(wide) + 1;
-    std::vector<Pixel> flat(size_t(width) * pattern.height), region(stride * high);
+    const int32_t positions = columns.last - columns.first + 1, regionWidth = positions - 1 + pattern.width,
+                  regionHeight = rows.last - rows.first + pattern.height;
+    const size_t stride = size_t(positions) - 1 + width, totalStride = size_t(regionWidth) + 1;
+    std::vector<Pixel> padded(size_t(width) * pattern.height), region(stride * regionHeight);
     for (int32_t row = 0; row < pattern.height; ++row)
-        std::copy_n(pattern.pixels.begin() + size_t(row) * pattern.width, pattern.width, flat.begin() + size_t(row) * width);
-    std::vector<Total> sums(totalStride * (high + 1)), squares(sums.size());  // of everything above and to the left
-    for (int32_t row = 0; row < high; ++row) {
+        std::copy_n(pattern.pixels.begin() + size_t(row) * pattern.width, pattern.width, padded.begin() + size_t(row) * width);
+    std::vector<Total> sums(totalStride * (regionHeight + 1)), squares(sums.size());  // of everything above and to the left
+    for (int32_t row = 0; row < regionHeight; ++row) {
         const uint32_t* from = image.pixels.data() + size_t(rows.first + row) * image.width + columns.first;
-        std::copy_n(from, wide, region.begin() + row * stride);
+        std::copy_n(from, regionWidth, region.begin() + row * stride);
         Total sum = 0, square = 0;
         const size_t above = row * totalStride, here = above + totalStride;
-        for (int32_t column = 0; column < wide; ++column) {
+        for (int32_t column = 0; column < regionWidth; ++column) {
             sum += Total(from[column]);
             square += Total(from[column]) * Total(from[column]);
             sums[here + column + 1] = sums[above + column + 1] + sum;
@@ -68,17 +68,17 @@ void correlateAs(const PixelBuffer& pattern, const PixelBuffer& image, Range col
         }
     }
     const double count = double(pattern.width) * pattern.height;
-    const Sums own = sumsOf(pattern);
+    const Sums a = sumsOf(pattern);
     for (int32_t row = 0; row <= rows.last - rows.first; ++row)
-        for (int32_t column = 0; column < places; ++column) {
+        for (int32_t column = 0; column < positions; ++column) {
             const size_t top = row * totalStride + column, bottom = top + pattern.height * totalStride;
-            const auto within = [&](const std::vector<Total>& of) {
-                return double(of[bottom + pattern.width] - of[bottom] - of[top + pattern.width] + of[top]);
+            const auto windowSum = [&](const std::vector<Total>& integral) {
+                return double(integral[bottom + pattern.width] - integral[bottom] - integral[top + pattern.width] + integral[top]);
             };
-            const Sums there{within(sums), within(squares)};
+            const Sums b{windowSum(sums), windowSum(squares)};
             const double products =
-                double(productSum<Pixel, Sum>(flat.data(), region.data() + row * stride + column, stride, width, pattern.height));
-            visit(columns.first + column, rows.first + row, coefficientOf(products, own, there, count), varianceOf(there, count));
+                double(productSum<Pixel, Sum>(padded.data(), region.data() + row * stride + column, stride, width, pattern.height));
+            visit(columns.first + column, rows.first + row, coefficientOf(products, a, b, count), varianceOf(b, count));
         }
 }
 
@@ -90,10 +90,10 @@ template <class Visit> void correlate(const PixelBuffer& pattern, const PixelBuf
         const uint32_t* pixels = image.pixels.data() + size_t(row) * image.width;
         for (int32_t column = columns.first; column < columns.last + pattern.width; ++column) bits |= pixels[column];
     }
-    const uint64_t most = bits;  // no value is larger
-    if (most * most * pattern.pixels.size() <= INT32_MAX && most <= INT16_MAX)
+    const uint64_t maxValue = bits;  // no value is larger
+    if (maxValue * maxValue * pattern.pixels.size() <= INT32_MAX && maxValue <= INT16_MAX)
         correlateAs<int16_t, int32_t, uint64_t>(pattern, image, columns, rows, visit);
-    else if (most <= UINT16_MAX)
+    else if (maxValue <= UINT16_MAX)
         correlateAs<uint16_t, uint64_t, uint64_t>(pattern, image, columns, rows, visit);
     else
         correlateAs<uint32_t, double, double>(pattern, image, columns, rows, visit);
@@ -115,13 +115,13 @@ struct Sample {
     double right, below;
     Sample(double x, double y) : column(int32_t(x)), row(int32_t(y)), right(x - column), below(y - row) {}
 
-    bool fits(const PixelBuffer& in, int32_t halfWidth, int32_t halfHeight) const {
-        return column >= halfWidth && row >= halfHeight && column + halfWidth + (right > 0) < in.width &&
-               row + halfHeight + (below > 0) < in.height;
+    bool fits(const PixelBuffer& image, int32_t halfWidth, int32_t halfHeight) const {
+        return column >= halfWidth && row >= halfHeight && column + halfWidth + (right > 0) < image.width &&
+               row + halfHeight + (below > 0) < image.height;
     }
-    double at(const PixelBuffer& in, int32_t offsetX, int32_t offsetY) const {
-        const uint32_t* upper = in.pixels.data() + size_t(row + offsetY) * in.width + column + offsetX;
-        const uint32_t* lower = below > 0 ? upper + in.width : upper;
+    double at(const PixelBuffer& image, int32_t offsetX, int32_t offsetY) const {
+        const uint32_t* upper = image.pixels.data() + size_t(row + offsetY) * image.width + column + offsetX;
+        const uint32_t* lower = below > 0 ? upper + image.width : upper;
         const int next = right > 0;
         return (upper[0] * (1 - right) + upper[next] * right) * (1 - below) + (lower[0] * (1 - right) + lower[next] * right) * below;
     }
@@ -132,13 +132,13 @@ bool isPosition(double x, double y) { return x >= 0 && y >= 0 && x < INT32_MAX &
 // The pixels around a position; empty if they exceed the image.
 PixelBuffer resampled(const PixelBuffer& from, double x, double y, int32_t halfWidth, int32_t halfHeight) {
     if (halfWidth < 0 || halfHeight < 0 || !isPosition(x, y)) return {};
-    const Sample place(x, y);
-    if (!place.fits(from, halfWidth, halfHeight)) return {};
+    const Sample centre(x, y);
+    if (!centre.fits(from, halfWidth, halfHeight)) return {};
     PixelBuffer window{2 * halfWidth + 1, 2 * halfHeight + 1, {}};
     window.pixels.reserve(size_t(window.width) * window.height);
     for (int32_t row = -halfHeight; row <= halfHeight; ++row)
         for (int32_t column = -halfWidth; column <= halfWidth; ++column)
-            window.pixels.push_back(uint32_t(place.at(from, column, row) + 0.5));
+            window.pixels.push_back(uint32_t(centre.at(from, column, row) + 0.5));
     return window;
 }
 PixelBuffer windowAround(const PixelBuffer& from, double x, double y, int32_t halfWidth, int32_t halfHeight) {
@@ -148,7 +148,7 @@ PixelBuffer windowAround(const PixelBuffer& from, double x, double y, int32_t ha
                                                          : resampled(from, x, y, halfWidth, halfHeight);
 }
 
-PixelBuffer turned(const PixelBuffer& from, int32_t quarterTurns) {
+PixelBuffer rotated(const PixelBuffer& from, int32_t quarterTurns) {
     PixelBuffer to = from;
     if (quarterTurns == 2) std::reverse(to.pixels.begin(), to.pixels.end());
     if (quarterTurns != 1 && quarterTurns != 3) return to;
@@ -283,8 +283,8 @@ int32_t SubpixelCorrelationScore(const PixelBuffer& pattern, const PixelBuffer& 
 
 int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, double& x, double& y, double tolerance, double farthest) {
     const int32_t halfWidth = pattern.width / 2, halfHeight = pattern.height / 2;
-    const size_t allowed = pattern.pixels.empty() ? 0 : (pattern.pixels.size() - 1) / 2;  // pixels that may lie outside
-    if (allowed < 24) return 14;
+    const size_t maxOutside = pattern.pixels.empty() ? 0 : (pattern.pixels.size() - 1) / 2;  // pixels that may lie outside
+    if (maxOutside < 24) return 14;
     constexpr int16_t maxSolutions = 12;
     std::array<double, 8> p{0, 1, 0, 0, 0, 1, 0, 1};  // shift and slopes of x, the same of y, offset and gain of the values
     MatchRow sums(pattern.width);
@@ -313,12 +313,12 @@ int16_t LeastSquaresMatch(const PixelBuffer& pattern, const PixelBuffer& image, 
                     (pixel[0] * (1 - fx) + pixel[1] * fx) * (1 - fy) + (pixel[stride] * (1 - fx) + pixel[stride + 1] * fx) * fy;
                 const double gx = across.of(left, 1) * (1 - fy) + across.of(left + stride, 1) * fy;
                 const double gy = down.of(top, stride) * (1 - fx) + down.of(top + 1, stride) * fx;
-                const double own = pattern.at(c + halfWidth, r + halfHeight);
-                sums.put(c + halfWidth, {gx, c * gx, gy, c * gy, 1, own, p[7] * own + p[6] - value});
+                const double patternValue = pattern.at(c + halfWidth, r + halfHeight);
+                sums.put(c + halfWidth, {gx, c * gx, gy, c * gy, 1, patternValue, p[7] * patternValue + p[6] - value});
             }
             sums.addTo(normal, right, r);
         }
-        if (outside > allowed) return 14;
+        if (outside > maxOutside) return 14;
         if (pmlibSymDecompose8(normal) || pmlibSymSolution8(normal, right)) return 1;
         for (int i = 0; i < 8; ++i) p[i] += right[i];
         int16_t result = 0;
@@ -355,7 +355,7 @@ int32_t AutoCenterBySymmetry(const PixelBuffer& mark, int32_t range, double& x, 
     const double minVariance = 4.0 * double(window.pixels.size());
     if (window.isEmpty() || varianceOf(sumsOf(window), double(window.pixels.size())) < minVariance) return 0;
 
-    window = turned(window, 2);
+    window = rotated(window, 2);
     double best = 0, matchedX = 0, matchedY = 0;
     correlate(window, mark, {0, mark.width - window.width - 1}, {0, mark.height - window.height - 1},
               [&](int32_t column, int32_t row, double coefficient, double variance) {
@@ -370,18 +370,18 @@ int32_t AutoCenterBySymmetry(const PixelBuffer& mark, int32_t range, double& x, 
     return SubpixelCorrelationScore(window, mark, x, y);
 }
 
-int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, const TemplatePlacing& placing, WKSPoint& place) {
+int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, const TemplatePlacing& placing, WKSPoint& mark) {
     if (window.isEmpty() || pattern.isEmpty()) return 0;
     auto [columnsShort, rowsShort, turns, reduction] = placing;
     if (turns >= 1 && turns <= 3) {
-        pattern = turned(pattern, turns);
-        place = turns == 1 ? WKSPoint{place.y, -place.x} : turns == 2 ? WKSPoint{-place.x, -place.y} : WKSPoint{-place.y, place.x};
+        pattern = rotated(pattern, turns);
+        mark = turns == 1 ? WKSPoint{mark.y, -mark.x} : turns == 2 ? WKSPoint{-mark.x, -mark.y} : WKSPoint{-mark.y, mark.x};
         if (turns != 2) std::swap(columnsShort, rowsShort);
     }
     if (pattern.width > window.width || pattern.height > window.height) {
         const Cut columns = cutTo(window.width, pattern.width, columnsShort), rows = cutTo(window.height, pattern.height, rowsShort);
         pattern = cropped(pattern, columns, rows);
-        place = {place.x + columns.shift, place.y + rows.shift};
+        mark = {mark.x + columns.shift, mark.y + rows.shift};
     }
 
     Range columns{0, window.width - pattern.width}, rows{0, window.height - pattern.height};
@@ -394,8 +394,8 @@ int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, 
         const BestMatch coarse = findBest(smallPattern, smallWindow, {0, smallWindow.width - smallPattern.width},
                                           {0, smallWindow.height - smallPattern.height});
         if (coarse.score <= matchingScore) return 0;
-        const auto near = [&](int32_t at, const Range& all) {
-            return Range{std::max(0, reduction * (at - 2)), std::min(all.last, reduction * (at + 2))};
+        const auto near = [&](int32_t at, const Range& range) {
+            return Range{std::max(0, reduction * (at - 2)), std::min(range.last, reduction * (at + 2))};
         };
         columns = near(coarse.column, columns);
         rows = near(coarse.row, rows);
@@ -403,12 +403,12 @@ int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, 
     const BestMatch best = findBest(pattern, window, columns, rows);
     if (best.score <= matchingScore) return 0;
 
-    const WKSPoint centre{place.x + (pattern.width - 1) / 2.0, place.y + (pattern.height - 1) / 2.0};
-    place = {best.column + centre.x, best.row + centre.y};
-    double x = place.x, y = place.y;
+    const WKSPoint centre{mark.x + (pattern.width - 1) / 2.0, mark.y + (pattern.height - 1) / 2.0};
+    mark = {best.column + centre.x, best.row + centre.y};
+    double x = mark.x, y = mark.y;
     const int32_t score = LeastSquareCorrelation(pattern, window, centre, x, y);
     if (score <= matchingScore) return matchingScore;
-    place = {x, y};
+    mark = {x, y};
     return score;
 }
 

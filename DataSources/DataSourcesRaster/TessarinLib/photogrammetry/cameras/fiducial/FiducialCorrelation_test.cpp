@@ -110,11 +110,11 @@ TEST(FiducialCorrelation, FindsTurnedAndCutTemplates) {
         });
         const PixelBuffer window = drawn(each.windowRight - each.windowLeft, 150,
                                          [&](double x, double y) { return markPixel(x + each.windowLeft - markX, y - markY); });
-        WKSPoint place{each.offsetX, each.offsetY};
+        WKSPoint mark{each.offsetX, each.offsetY};
         const TemplatePlacing placing{each.columns, CropSide::None, each.turns, each.reduction};
-        EXPECT_GT(CoarseSearchCorrelation(window, pattern, placing, place), 9500);
-        EXPECT_NEAR(place.x + each.windowLeft, markX, 0.05);
-        EXPECT_NEAR(place.y, markY, 0.05);
+        EXPECT_GT(CoarseSearchCorrelation(window, pattern, placing, mark), 9500);
+        EXPECT_NEAR(mark.x + each.windowLeft, markX, 0.05);
+        EXPECT_NEAR(mark.y, markY, 0.05);
     }
 }
 

@@ -21,10 +21,10 @@ int32_t oppositeOf(const WKSPoint& mark) { return int32_t(mark.Angle() * 4 / M_P
 
 // Removes templates that cannot be prepared, and moves those of the wrong kind to the next position clockwise.
 void assignLocations(std::vector<FiducialTemplate>& templates, int32_t parity) {
-    std::erase_if(templates, [](FiducialTemplate& each) { return !each.TemplatePreparation(); });
-    for (FiducialTemplate& each : templates)
-        if (const int32_t location = each.location(); location >= 0 && location % 2 != parity)
-            each.SetTemplateLocaID((location + positionCount - 1) % positionCount);
+    std::erase_if(templates, [](FiducialTemplate& pattern) { return !pattern.TemplatePreparation(); });
+    for (FiducialTemplate& pattern : templates)
+        if (const int32_t location = pattern.location(); location >= 0 && location % 2 != parity)
+            pattern.SetTemplateLocaID((location + positionCount - 1) % positionCount);
 }
 
 }
@@ -45,9 +45,9 @@ bool AutoFiducialOrientation::SetRasterImage(IRaster* newImage) {
     image = ComPtr<IRaster>();
     if (Convert2RawImageRaster(newImage, &raw) != S_OK || !raw) return false;
     const auto grid = query<IRasterProps>(raw);
-    const auto members = query<IRasterBandCollection>(raw);
-    if (!grid || !members || grid->get_Width(&columns) < 0 || grid->get_Height(&rows) < 0 || columns <= 1 || rows <= 1 ||
-        members->get_Count(&bands) < 0)
+    const auto collection = query<IRasterBandCollection>(raw);
+    if (!grid || !collection || grid->get_Width(&columns) < 0 || grid->get_Height(&rows) < 0 || columns <= 1 || rows <= 1 ||
+        collection->get_Count(&bands) < 0)
         return false;
     image = std::move(raw);
     isInitialReady = isFinalReady = false;
@@ -91,10 +91,10 @@ bool AutoFiducialOrientation::prepareTemplates() {
     assignLocations(corners, 1);
     // Larger frames have marks of both kinds, which may look alike.
     if (markCount > 4 && sides.empty() != corners.empty()) {
-        auto &missing = sides.empty() ? sides : corners, &other = sides.empty() ? corners : sides;
+        auto &emptyList = sides.empty() ? sides : corners, &otherList = sides.empty() ? corners : sides;
         const int32_t step = sides.empty() ? positionCount - 1 : 1;
-        missing.push_back(other.front());
-        missing.front().SetTemplateLocaID((missing.front().location() + step) % positionCount);
+        emptyList.push_back(otherList.front());
+        emptyList.front().SetTemplateLocaID((emptyList.front().location() + step) % positionCount);
     }
     templateNumber = int32_t(sides.size() + corners.size());
     return true;
@@ -114,16 +114,16 @@ bool AutoFiducialOrientation::createInitialOrientation() {
     const int32_t side = std::min(columns, rows), left = (columns - side) / 2, top = (rows - side) / 2;
     const double right = columns - left - 0.5, bottom = rows - top - 0.5;
     const double halfWidth = (columns - 2 * left) * pixelSize / 2, halfHeight = (rows - 2 * top) * pixelSize / 2;
-    const double corners[]{left - 0.5, top - 0.5, right, top - 0.5, right, bottom, left - 0.5, bottom};  // from the upper left, clockwise
+    const double pixels[]{left - 0.5, top - 0.5, right, top - 0.5, right, bottom, left - 0.5, bottom};  // from the upper left, clockwise
     const WKSPoint frame[]{{-halfWidth, halfHeight}, {halfWidth, halfHeight}, {halfWidth, -halfHeight}, {-halfWidth, -halfHeight}};
     const int32_t turns = axes == FCS_NoChange ? 3 : axes - 1;
-    double onFilm[8];
+    double filmPoints[8];
     for (int32_t i = 0; i < 4; ++i) {
         const WKSPoint& corner = frame[(i + turns) % 4];
-        onFilm[2 * i] = corner.x;
-        onFilm[2 * i + 1] = corner.y;
+        filmPoints[2 * i] = corner.x;
+        filmPoints[2 * i + 1] = corner.y;
     }
-    if (pmlibAffineFunction(4, corners, onFilm, orientation.data()) < 0) return false;
+    if (pmlibAffineFunction(4, pixels, filmPoints, orientation.data()) < 0) return false;
     orientationSource = OrientationSource::Estimate;
     return isInitialReady = true;
 }

@@ -14,7 +14,7 @@ constexpr int32_t convincingScore = 7000;  // from this score on, templates for 
 
 struct Window { int32_t left, top, right, bottom; };  // columns and rows, all included
 
-struct Find { WKSPoint place{0, 0}; int32_t score = 0; };
+struct Match { WKSPoint position{0, 0}; int32_t score = 0; };
 
 int32_t nearest(double position) { return int32_t(position + 0.5); }
 
@@ -25,22 +25,22 @@ public:
         query<IRasterProps>(this->raster)->get_PixelType(&type);
     }
 
-    Window around(const WKSPoint& place, int32_t halfWidth, int32_t halfHeight) const {
-        return {std::max(0, nearest(place.x) - halfWidth), std::max(0, nearest(place.y) - halfHeight),
-                std::min(columns - 1, nearest(place.x) + halfWidth), std::min(rows - 1, nearest(place.y) + halfHeight)};
+    Window around(const WKSPoint& position, int32_t halfWidth, int32_t halfHeight) const {
+        return {std::max(0, nearest(position.x) - halfWidth), std::max(0, nearest(position.y) - halfHeight),
+                std::min(columns - 1, nearest(position.x) + halfWidth), std::min(rows - 1, nearest(position.y) + halfHeight)};
     }
 
     // Finds the mark anywhere in the window. The template may extend beyond the window, but not beyond the image.
-    Find find(FiducialTemplate& pattern, int32_t quarterTurns, const Window& window) {
+    Match find(FiducialTemplate& pattern, int32_t quarterTurns, const Window& window) {
         WKSPoint centre{};
         if (!pattern.TemplatePreparation() || pattern.GetlocalFiducialCenter(&centre) < 0) return {};
         const int32_t width = pattern.pixels().width, height = pattern.pixels().height;
         TemplatePlacing placing{.columns = CropSide::None, .rows = CropSide::None, .quarterTurns = quarterTurns,
                                 .reduction = width + height <= 60 ? 1 : width + height <= 120 ? 2 : 4};
-        const auto reach = [](int32_t low, int32_t high, int32_t size, int32_t more, CropSide& side) {
-            if (low < more) side = CropSide::Low;
-            if (high + more > size - 1) side = CropSide::High;
-            return std::pair{std::max(low - more, 0), std::min(high + more, size - 1)};
+        const auto reach = [](int32_t low, int32_t high, int32_t size, int32_t margin, CropSide& side) {
+            if (low < margin) side = CropSide::Low;
+            if (high + margin > size - 1) side = CropSide::High;
+            return std::pair{std::max(low - margin, 0), std::min(high + margin, size - 1)};
         };
         const auto [left, right] = reach(window.left, window.right, columns, width / 2, placing.columns);
         const auto [top, bottom] = reach(window.top, window.bottom, rows, height / 2, placing.rows);
@@ -50,33 +50,33 @@ public:
             if (placing.columns != CropSide::None) placing.columns = CropSide(biasX);
             if (placing.rows != CropSide::None) placing.rows = CropSide(biasY);
         }
-        Find found{{centre.x - (width - 1) * 0.5, centre.y - (height - 1) * 0.5}};
-        found.score = CoarseSearchCorrelation(pixels, pattern.pixels(), placing, found.place);
-        found.place = {found.place.x + left, found.place.y + top};
+        Match found{{centre.x - (width - 1) * 0.5, centre.y - (height - 1) * 0.5}};
+        found.score = CoarseSearchCorrelation(pixels, pattern.pixels(), placing, found.position);
+        found.position = {found.position.x + left, found.position.y + top};
         return found;
     }
 
 private:
     bool read(const Window& window) {  // once for all templates that search the same window
-        if (held && held->left == window.left && held->top == window.top && held->right == window.right && held->bottom == window.bottom)
+        if (area && area->left == window.left && area->top == window.top && area->right == window.right && area->bottom == window.bottom)
             return true;
-        held.reset();
-        const auto fresh = createObject<IPixelBlockInit>(CLSID_PixelBlock);
-        const auto block = query<IPixelBlock>(fresh);
+        area.reset();
+        const auto newBlock = createObject<IPixelBlockInit>(CLSID_PixelBlock);
+        const auto block = query<IPixelBlock>(newBlock);
         const auto corner = createObject<IPnt>(CLSID_Pnt);
-        if (!block || !corner || fresh->Initialize(bands, window.right - window.left + 1, window.bottom - window.top + 1, type) < 0 ||
+        if (!block || !corner || newBlock->Initialize(bands, window.right - window.left + 1, window.bottom - window.top + 1, type) < 0 ||
             corner->PutCoords(window.left, window.top) < 0 || raster->Read(corner.get(), block.get()) < 0)
             return false;
         pixels = firstBand(block.get());
         if (pixels.isEmpty()) return false;
-        held = window;
+        area = window;
         return true;
     }
 
     ComPtr<IRaster> raster;
     int32_t columns, rows, bands;
     rstPixelType type = rstPixelUnknown;
-    std::optional<Window> held;
+    std::optional<Window> area;
     PixelBuffer pixels;
 };
 
@@ -103,19 +103,19 @@ private:
 };
 
 // The best match near the position that the other marks predict. It must be consistent with them, as something else may look alike.
-Find findMissing(ScanReader& scan, FilmFrame& frame, size_t index, const Candidates& candidates, int32_t halfWidth, int32_t halfHeight) {
+Match findMissing(ScanReader& scan, FilmFrame& frame, size_t index, const Candidates& candidates, int32_t halfWidth, int32_t halfHeight) {
     FilmMark& mark = frame.marks[index];
     const Window window = scan.around(mark.image, halfWidth, halfHeight);
-    const WKSPoint expectedPlace = mark.image;
-    Find best;
+    const WKSPoint expectedPosition = mark.image;
+    Match best;
     for (FiducialTemplate& pattern : candidates.templates) {
         if (pattern.location() < 0) continue;
-        const Find next = scan.find(pattern, candidates.turnsOf(pattern), window);
-        if (next.score <= 0) break;
-        mark.image = next.place;
-        if (next.score >= matchingScore && next.score > best.score && frame.fits(index)) best = next;
+        const Match match = scan.find(pattern, candidates.turnsOf(pattern), window);
+        if (match.score <= 0) break;
+        mark.image = match.position;
+        if (match.score >= matchingScore && match.score > best.score && frame.fits(index)) best = match;
     }
-    mark.image = expectedPlace;
+    mark.image = expectedPosition;
     return best;
 }
 
@@ -139,11 +139,11 @@ bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSI
                 if (distance < size / 3) farthest = std::max(farthest, distance);
         };
         for (int32_t i = 0; i < markCount; ++i) {
-            const WKSPoint place = predicted[i];
-            const double eighths = WKSPoint{place.x - columns * 0.5, rows * 0.5 - place.y}.Angle() * 4 / M_PI;
-            expected[i] = {.film = film[i], .image = place, .location = int32_t(eighths + (eighths < 0 ? 8.5 : 0.5)) % positionCount};
-            reachToBorder(place.x, columns, borderX);
-            reachToBorder(place.y, rows, borderY);
+            const WKSPoint position = predicted[i];
+            const double eighths = WKSPoint{position.x - columns * 0.5, rows * 0.5 - position.y}.Angle() * 4 / M_PI;
+            expected[i] = {.film = film[i], .image = position, .location = int32_t(eighths + (eighths < 0 ? 8.5 : 0.5)) % positionCount};
+            reachToBorder(position.x, columns, borderX);
+            reachToBorder(position.y, rows, borderY);
         }
         borderX /= 2;
         borderY /= 2;
@@ -151,21 +151,21 @@ bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSI
 
         FilmFrame frame(std::move(expected), columns, rows, pixelSize);
         ScanReader scan(image.get(), columns, rows, bands);
-        const auto keep = [](FilmMark& mark, const Find& best) {
+        const auto keep = [](FilmMark& mark, const Match& best) {
             if (best.score < matchingScore) return;
-            mark.image = best.place;
+            mark.image = best.position;
             mark.quality = (best.score + 50) / 100;
         };
-        int32_t found = 0;
+        int32_t foundCount = 0;
         for (FilmMark& mark : frame.marks) {
             mark.quality = FilmMark::missing;
             const Window window = scan.around(mark.image, std::max(radius, borderX), std::max(radius, borderY));
             const Candidates candidates(sides, corners, mark.location);
-            Find best;
+            Match best;
             const auto consider = [&](FiducialTemplate& pattern) {
-                const Find next = scan.find(pattern, candidates.turnsOf(pattern), window);
-                if (next.score >= matchingScore && next.score > best.score) best = next;
-                return next.score > 0;
+                const Match match = scan.find(pattern, candidates.turnsOf(pattern), window);
+                if (match.score >= matchingScore && match.score > best.score) best = match;
+                return match.score > 0;
             };
             for (FiducialTemplate& pattern : candidates.templates)
                 if (candidates.isExact(pattern, direction) && !consider(pattern)) break;
@@ -174,26 +174,26 @@ bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSI
                 if (pattern.location() != mark.location) consider(pattern);
             }
             keep(mark, best);
-            found += mark.isFound();
+            foundCount += mark.isFound();
         }
-        if (found < 2 || (found = frame.keepConsistent()) < 2) return S_FALSE;
+        if (foundCount < 2 || (foundCount = frame.keepConsistent()) < 2) return S_FALSE;
 
-        if (found < markCount) {
+        if (foundCount < markCount) {
             frame.predictMissing();
             constexpr double filmRadius = 420;  // micrometres
-            const int32_t close = found > 2 ? 9 : std::max(9, int32_t(filmRadius / pixelSize)) + radius;
+            const int32_t searchRadius = foundCount > 2 ? 9 : std::max(9, int32_t(filmRadius / pixelSize)) + radius;
             for (size_t i = 0; i < frame.marks.size(); ++i) {
                 FilmMark& mark = frame.marks[i];
                 if (mark.isFound()) continue;
                 const Candidates candidates(sides, corners, mark.location);
-                keep(mark, findMissing(scan, frame, i, candidates, std::max(close, borderX), std::max(close, borderY)));
-                found += mark.isFound();
+                keep(mark, findMissing(scan, frame, i, candidates, std::max(searchRadius, borderX), std::max(searchRadius, borderY)));
+                foundCount += mark.isFound();
             }
         }
-        if (found < 3 || !frame.solve(orientation, sigma)) return S_FALSE;
+        if (foundCount < 3 || !frame.solve(orientation, sigma)) return S_FALSE;
 
         std::copy(orientation.begin(), orientation.end(), parameters);
-        measuredCount = found;
+        measuredCount = foundCount;
         for (int32_t i = 0; i < markCount; ++i)
             measured[i] = {frame.marks[i].image.x, frame.marks[i].image.y, double(frame.marks[i].quality)};
         isFinalReady = true;

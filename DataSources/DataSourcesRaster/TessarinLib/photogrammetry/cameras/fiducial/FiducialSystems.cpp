@@ -10,14 +10,14 @@ namespace {
 // 0 if the film is not rotated by about a multiple of 90 degrees.
 int32_t systemOf(const WKSPoint* image, const WKSPoint* film) {
     const auto direction = [](const WKSPoint* points) { return WKSPoint{points[1].x - points[0].x, points[1].y - points[0].y}.Angle(); };
-    double turn = std::fmod(direction(image) - direction(film), 2 * M_PI);
-    if (turn < 0) turn += 2 * M_PI;
+    double rotation = std::fmod(direction(image) - direction(film), 2 * M_PI);
+    if (rotation < 0) rotation += 2 * M_PI;
     for (int32_t quarter = 0; quarter <= 4; ++quarter)
-        if (std::abs(turn - quarter * M_PI_2) < 0.3) return quarter % 4 + 1;
+        if (std::abs(rotation - quarter * M_PI_2) < 0.3) return quarter % 4 + 1;
     return 0;
 }
 
-WKSPoint turned(const WKSPoint& point, int32_t quarters) {
+WKSPoint rotated(const WKSPoint& point, int32_t quarters) {
     switch (quarters) {
         case 1: return {point.y, -point.x};
         case 2: return {-point.x, -point.y};
@@ -79,12 +79,12 @@ HRESULT ChangeFCS(IPointCollection* imagePoints, IPointCollection* filmPoints, i
     if (!imagePoints || !filmPoints) return E_INVALIDARG;
     if (system < FCS_XRightYUp || system > FCS_XDownYRight) return S_FALSE;
     return guarded([&]() -> HRESULT {
-        int32_t present = 0;
-        RETURN_IF_FAILED(ComputeFCS(imagePoints, filmPoints, &present));
-        if (present == system) return S_FALSE;
+        int32_t currentSystem = 0;
+        RETURN_IF_FAILED(ComputeFCS(imagePoints, filmPoints, &currentSystem));
+        if (currentSystem == system) return S_FALSE;
         std::vector<WKSPoint> points = pointsOf(filmPoints);
         if (points.size() < 4) return E_INVALIDARG;
-        for (WKSPoint& point : points) point = turned(point, (system - present + 4) % 4);
+        for (WKSPoint& point : points) point = rotated(point, (system - currentSystem + 4) % 4);
         return filmPoints->SetPoints(int32_t(points.size()), points.data());
     });
 }
@@ -101,10 +101,10 @@ HRESULT GetFiducials(IRasterDataset* dataset, IPointCollection** imagePoints, IP
             int32_t columns = 0, rows = 0;
             if (!queryPixelCounts(dataset, columns, rows)) return E_INVALIDARG;
             const std::vector<WKSPoint> corners{{-0.5, 0.5}, {columns - 0.5, 0.5}, {columns - 0.5, 0.5 - rows}, {-0.5, 0.5 - rows}};
-            std::vector<WKSPoint> onFilm = corners;
-            RETURN_IF_FAILED(interior->Transform(norvTransformForward, int32_t(onFilm.size()), onFilm.data()));
+            std::vector<WKSPoint> filmCorners = corners;
+            RETURN_IF_FAILED(interior->Transform(norvTransformForward, int32_t(filmCorners.size()), filmCorners.data()));
             image = newPoints(corners);
-            film = newPoints(onFilm);
+            film = newPoints(filmCorners);
         }
         if (estimated) *estimated = !isStored;
         if (imagePoints) image.copyTo(imagePoints);

@@ -92,8 +92,8 @@ String FiducialTemplate::photoName() const {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IName> name;
     BString text;
-    if (const auto members = query<IRaster2>(raster)) members->get_RasterDataset(&dataset);
-    if (const auto named = query<IDataset>(dataset)) named->get_FullName(&name);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
+    if (const auto dataset2 = query<IDataset>(dataset)) dataset2->get_FullName(&name);
     return name && RasterUtil::GetCompleteName(name.get(), &text) >= 0 ? String(text) : String(L"");
 }
 
@@ -117,11 +117,11 @@ bool FiducialTemplate::TemplatePreparation() {
     origin = {double(left), double(top)};
     localCentre = {centre.x - left, centre.y - top};
 
-    const auto fresh = createObject<IPixelBlockInit>(CLSID_PixelBlock);
+    const auto newBlock = createObject<IPixelBlockInit>(CLSID_PixelBlock);
     const auto corner = createObject<IPnt>(CLSID_Pnt);
-    const auto members = query<IRasterBandCollection>(raster);
-    const auto pixels = query<IPixelBlock>(fresh);
-    if (!pixels || !corner || !members || members->get_Count(&bands) < 0 || fresh->Initialize(bands, width, height, type) < 0 ||
+    const auto collection = query<IRasterBandCollection>(raster);
+    const auto pixels = query<IPixelBlock>(newBlock);
+    if (!pixels || !corner || !collection || collection->get_Count(&bands) < 0 || newBlock->Initialize(bands, width, height, type) < 0 ||
         corner->PutCoords(left, top) < 0 || raster->Read(corner.get(), pixels.get()) < 0)
         return false;
     chip = firstBand(pixels.get());

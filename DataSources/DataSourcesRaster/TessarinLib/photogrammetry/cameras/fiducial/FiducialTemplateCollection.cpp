@@ -31,9 +31,9 @@ ComPtr<IRasterDataset> openPhoto(const String& path, const String& folder) {
     const wchar_t* relative = path;
     while (*relative == L'\\' || *relative == L'/') ++relative;
     for (const String& candidate : {String(relative), ParseFile(path)}) {
-        FileSystemPath whole(AppendFile(folder, candidate));
-        whole.Normalize();
-        if (RasterUtil::OpenRasterDataset(whole, &dataset) >= 0 && dataset) return dataset;
+        FileSystemPath fullPath(AppendFile(folder, candidate));
+        fullPath.Normalize();
+        if (RasterUtil::OpenRasterDataset(fullPath, &dataset) >= 0 && dataset) return dataset;
     }
     return nullptr;
 }
@@ -99,14 +99,14 @@ HRESULT FiducialTemplateCollection::Read(ITable* table, IQueryFilter* filter) {
             const HRESULT result = cursor->NextRow(&row);
             if (result < 0) return result;
             if (!row) return S_OK;
-            if (auto made = rows.read(row.get())) templates.push_back(std::move(*made));
+            if (auto newTemplate = rows.read(row.get())) templates.push_back(std::move(*newTemplate));
         }
     });
 }
 
-HRESULT FiducialTemplateCollection::AddTemplate(FiducialTemplate* added) {
-    if (!added) return E_INVALIDARG;
-    return guarded([&] { templates.push_back(*added); });
+HRESULT FiducialTemplateCollection::AddTemplate(FiducialTemplate* newTemplate) {
+    if (!newTemplate) return E_INVALIDARG;
+    return guarded([&] { templates.push_back(*newTemplate); });
 }
 HRESULT FiducialTemplateCollection::GetTemplate(int32_t index, FiducialTemplate* copy) const {
     if (index < 0 || index >= Count()) return E_INVALIDARG;
@@ -124,16 +124,16 @@ HRESULT findTemplates(const FiducialTemplateCollection& from, int32_t positions,
                       FiducialTemplateCollection* found) {
     if (!found) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        std::vector<FiducialTemplate> matching;  // the target may be the collection itself
-        for (const FiducialTemplate& each : from.templates) {
+        std::vector<FiducialTemplate> matches;  // the target may be the collection itself
+        for (const FiducialTemplate& candidate : from.templates) {
             BString position, camera;
-            RETURN_IF_FAILED(each.GetFiducialPosition(&position));
-            RETURN_IF_FAILED(each.GetCameraID(&camera));
+            RETURN_IF_FAILED(candidate.GetFiducialPosition(&position));
+            RETURN_IF_FAILED(candidate.GetCameraID(&camera));
             const int32_t location = locationOf(position);
             if (location < 0 || !(framePositions[location].bit & positions)) continue;
-            if (!cameraID || !*cameraID || CompareNoCase(cameraID, camera) == 0) matching.push_back(each);
+            if (!cameraID || !*cameraID || CompareNoCase(cameraID, camera) == 0) matches.push_back(candidate);
         }
-        std::move(matching.begin(), matching.end(), std::back_inserter(found->templates));
+        std::move(matches.begin(), matches.end(), std::back_inserter(found->templates));
         return found->templates.empty() ? S_FALSE : S_OK;
     });
 }

@@ -117,7 +117,7 @@ public:
     // Unusable rows are skipped. E_INVALIDARG if one of the fields for photo, camera, position and pixel size is missing.
     HRESULT Read(ITable* table, IQueryFilter* filter);
     int32_t Count() const { return int32_t(templates.size()); }
-    HRESULT AddTemplate(FiducialTemplate* added);
+    HRESULT AddTemplate(FiducialTemplate* newTemplate);
     HRESULT GetTemplate(int32_t index, FiducialTemplate* copy) const;
     HRESULT GetCornerTemplates(const wchar_t* cameraID, FiducialTemplateCollection* found) const;
     HRESULT GetMiddleTemplates(const wchar_t* cameraID, FiducialTemplateCollection* found) const;

@@ -54,14 +54,14 @@ struct Film {
         spec.values.resize(size_t(columns) * rows);
         uint32_t noise = 1;
         for (double& value : spec.values) value = 40 + (noise = noise * 1664525 + 1013904223) / double(UINT32_MAX) * 10;
-        const auto all = marks();
-        for (size_t i = 0; i < all.size(); ++i) {
-            const WKSPoint place = inImage(all[i]);
+        const auto filmMarks = marks();
+        for (size_t i = 0; i < filmMarks.size(); ++i) {
+            const WKSPoint centre = inImage(filmMarks[i]);
             const double angle = (i % 4) * M_PI_2 + rotation, c = std::cos(angle), s = std::sin(angle);
             constexpr int32_t size = 30;
-            for (int32_t row = int32_t(place.y) - size; row <= int32_t(place.y) + size; ++row)
-                for (int32_t column = int32_t(place.x) - size; column <= int32_t(place.x) + size; ++column) {
-                    const double x = column - place.x, y = row - place.y;
+            for (int32_t row = int32_t(centre.y) - size; row <= int32_t(centre.y) + size; ++row)
+                for (int32_t column = int32_t(centre.x) - size; column <= int32_t(centre.x) + size; ++column) {
+                    const double x = column - centre.x, y = row - centre.y;
                     spec.values[size_t(row) * columns + column] += std::max(markPixel(x * c - y * s, x * s + y * c) - 30, 0.0) * 0.8;
                 }
         }
@@ -72,11 +72,11 @@ struct Film {
     // A camera 2,500 metres above the ground, with only approximate positions of the marks.
     ComPtr<IGeodataXform> camera(int32_t quarters = 0) const {
         const auto image = create<IPointCollection>(CLSID_Multipoint), film = create<IPointCollection>(CLSID_Multipoint);
-        const Film straight{
+        const Film straightFilm{
             .columns = columns, .rows = rows, .pixelSize = pixelSize, .rotation = 0, .middle = {(columns - 1) / 2.0, (rows - 1) / 2.0}};
         for (const WKSPoint& mark : marks(quarters)) {
-            const WKSPoint place = straight.inImage(mark, quarters);
-            check(image->AddPoint(makePoint(place.x, -place.y).get()));
+            const WKSPoint imagePoint = straightFilm.inImage(mark, quarters);
+            check(image->AddPoint(makePoint(imagePoint.x, -imagePoint.y).get()));
             check(film->AddPoint(makePoint(mark.x, mark.y).get()));
         }
         const auto interior = create<IPolynomialXform>(CLSID_PolynomialXform);

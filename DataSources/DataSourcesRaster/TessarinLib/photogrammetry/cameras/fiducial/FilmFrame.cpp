@@ -23,7 +23,7 @@ struct Pairs {
     int count() const { return int(image.size() / 2); }
 };
 
-WKSPoint moved(const FilmAffine& a, const WKSPoint& point) {
+WKSPoint transformPoint(const FilmAffine& a, const WKSPoint& point) {
     return {a[0] + a[1] * point.x + a[2] * point.y, a[3] + a[4] * point.x + a[5] * point.y};
 }
 
@@ -34,43 +34,43 @@ int32_t FilmFrame::rejectAll() {
     return 0;
 }
 
-bool FilmFrame::agrees(size_t mark, double largestTurn) const {
+bool FilmFrame::agrees(size_t mark, double maxDifference) const {
     const double a = imageDistance(mark, first), b = imageDistance(mark, second);
     const double filmA = filmDistance(mark, first) / pixelSize, filmB = filmDistance(mark, second) / pixelSize;
-    const double turn = std::abs(angleBetween(a, b, imageDistance(first, second)) -
-                                 angleBetween(filmA, filmB, filmDistance(first, second) / pixelSize));
+    const double angleDifference = std::abs(angleBetween(a, b, imageDistance(first, second)) -
+                                            angleBetween(filmA, filmB, filmDistance(first, second) / pixelSize));
     return std::abs(a - filmA) <= tolerance && std::abs(b - filmB) <= tolerance &&
-           turn <= std::min(tolerance / (filmA + filmB), largestTurn);
+           angleDifference <= std::min(tolerance / (filmA + filmB), maxDifference);
 }
 
 int32_t FilmFrame::keepConsistent() {
     first = second = 0;
-    std::vector<size_t> found;
+    std::vector<size_t> foundMarks;
     for (size_t i = 0; i < marks.size(); ++i)
-        if (marks[i].isFound()) found.push_back(i);
-    if (found.size() < 2) return rejectAll();
+        if (marks[i].isFound()) foundMarks.push_back(i);
+    if (foundMarks.size() < 2) return rejectAll();
 
-    double least = INFINITY;
-    for (size_t p = 0; p < found.size(); ++p)
-        for (size_t q = p + 1; q < found.size(); ++q) {
-            const double onFilm = filmDistance(found[p], found[q]);
-            const bool isShort = onFilm < shortest;
-            if (isShort && found.size() == 2) return rejectAll();
-            const double difference = isShort ? shortest : std::abs(imageDistance(found[p], found[q]) - onFilm / pixelSize);
-            if (difference >= least) continue;
-            least = difference;
-            first = found[p];
-            second = found[q];
+    double minDifference = INFINITY;
+    for (size_t p = 0; p < foundMarks.size(); ++p)
+        for (size_t q = p + 1; q < foundMarks.size(); ++q) {
+            const double distance = filmDistance(foundMarks[p], foundMarks[q]);
+            const bool isShort = distance < shortest;
+            if (isShort && foundMarks.size() == 2) return rejectAll();
+            const double difference = isShort ? shortest : std::abs(imageDistance(foundMarks[p], foundMarks[q]) - distance / pixelSize);
+            if (difference >= minDifference) continue;
+            minDifference = difference;
+            first = foundMarks[p];
+            second = foundMarks[q];
         }
-    if (!(least <= tolerance)) return rejectAll();
+    if (!(minDifference <= tolerance)) return rejectAll();
 
-    int32_t passed = 2;
-    for (const size_t mark : found) {
+    int32_t consistentCount = 2;
+    for (const size_t mark : foundMarks) {
         if (mark == first || mark == second) continue;
-        if (agrees(mark, 0.5)) ++passed;
+        if (agrees(mark, 0.5)) ++consistentCount;
         else marks[mark].quality = 0;
     }
-    return passed;
+    return consistentCount;
 }
 
 bool FilmFrame::fits(size_t mark) const {
@@ -85,35 +85,35 @@ bool FilmFrame::predictMissing() {
     if (pmlibAffineFunction(pairs.count(), pairs.film.data(), pairs.image.data(), toImage.data()) < 0) return false;
     for (FilmMark& mark : marks) {
         if (mark.isFound()) continue;
-        const WKSPoint place = moved(toImage, mark.film);
-        mark.image = {std::clamp(place.x, 0.0, columns - 1.0), std::clamp(place.y, 0.0, rows - 1.0)};
+        const WKSPoint position = transformPoint(toImage, mark.film);
+        mark.image = {std::clamp(position.x, 0.0, columns - 1.0), std::clamp(position.y, 0.0, rows - 1.0)};
     }
     return true;
 }
 
 bool FilmFrame::solve(FilmAffine& orientation, double& sigma) {
-    std::vector<FilmMark*> sure;
+    std::vector<FilmMark*> hits;
     for (FilmMark& mark : marks)
-        if (mark.quality > FilmMark::lowestFound) sure.push_back(&mark);
-    if (sure.size() >= 3) {
-        WKSPoint middle{0, 0};
-        for (const FilmMark* mark : sure) middle = {middle.x + mark->image.x / sure.size(), middle.y + mark->image.y / sure.size()};
+        if (mark.quality > FilmMark::lowestFound) hits.push_back(&mark);
+    if (hits.size() >= 3) {
+        WKSPoint centre{0, 0};
+        for (const FilmMark* mark : hits) centre = {centre.x + mark->image.x / hits.size(), centre.y + mark->image.y / hits.size()};
         Pairs pairs;
         std::vector<double> weights;
-        for (const FilmMark* mark : sure) {
-            pairs.add({mark->image.x - middle.x, middle.y - mark->image.y}, {mark->film.x / pixelSize, mark->film.y / pixelSize});
+        for (const FilmMark* mark : hits) {
+            pairs.add({mark->image.x - centre.x, centre.y - mark->image.y}, {mark->film.x / pixelSize, mark->film.y / pixelSize});
             weights.push_back(mark->quality * 0.01);
         }
         double deviation = 0;
         if (pmlibSimilarBlundStd(pairs.count(), pairs.film.data(), pairs.image.data(), weights.data(), &deviation) > 0)
             for (size_t i = 0; i < weights.size(); ++i)
-                if (weights[i] < 0.1) sure[i]->quality = 0;
-        std::erase_if(sure, [](const FilmMark* mark) { return mark->quality == 0; });
+                if (weights[i] < 0.1) hits[i]->quality = 0;
+        std::erase_if(hits, [](const FilmMark* mark) { return mark->quality == 0; });
     }
-    if (sure.size() < 2) return false;
+    if (hits.size() < 2) return false;
 
     Pairs pairs;
-    for (const FilmMark* mark : sure) pairs.add(mark->image, mark->film);
+    for (const FilmMark* mark : hits) pairs.add(mark->image, mark->film);
     FilmAffine fit;
     const double residual = pmlibAffineFunction(pairs.count(), pairs.image.data(), pairs.film.data(), fit.data());
     FilmAffine toImage = fit;
@@ -122,7 +122,7 @@ bool FilmFrame::solve(FilmAffine& orientation, double& sigma) {
     sigma = residual / pixelSize;
     for (FilmMark& mark : marks) {
         if (mark.quality > FilmMark::lowestFound) continue;
-        mark.image = moved(toImage, mark.film);
+        mark.image = transformPoint(toImage, mark.film);
         mark.quality = 0;
     }
     return true;

@@ -36,7 +36,7 @@ private:
     int32_t rejectAll();
     double imageDistance(size_t a, size_t b) const { return marks[a].image.Distance(marks[b].image); }
     double filmDistance(size_t a, size_t b) const { return marks[a].film.Distance(marks[b].film); }
-    bool agrees(size_t mark, double largestTurn) const;
+    bool agrees(size_t mark, double maxDifference) const;
 
     int32_t columns, rows;
     double pixelSize, tolerance, shortest;  // the last two in pixels

@@ -31,11 +31,11 @@ HRESULT measure(IRaster* scan, const std::vector<WKSPoint>& film, double pixelSi
     double orientation[6];
     int32_t count = 0;
     if (!search.RunAutoFiduMeasurement(orientation, tagFCSID(system))) return E_FAIL;
-    const WKSPointZ* measured = search.GetMeasuredFiducials(&count, &marks.sigma);
-    if (!measured || count < 1) return E_FAIL;
+    const WKSPointZ* measuredMarks = search.GetMeasuredFiducials(&count, &marks.sigma);
+    if (!measuredMarks || count < 1) return E_FAIL;
     for (size_t i = 0; i < film.size(); ++i) {
-        const double score = measured[i].z > FilmMark::missing ? measured[i].z : 0;
-        marks.image.push_back({measured[i].x, -measured[i].y});
+        const double score = measuredMarks[i].z > FilmMark::missing ? measuredMarks[i].z : 0;
+        marks.image.push_back({measuredMarks[i].x, -measuredMarks[i].y});
         marks.scores.push_back(score);
         marks.flags.push_back(score > FilmMark::lowestFound);
     }
@@ -66,16 +66,16 @@ HRESULT LocateFiducials(IRasterDataset* dataset, FiducialTemplateCollection* tem
         MeasuredMarks marks;
         const bool isMeasured = templates->Count() > 0;
         if (isMeasured) {
-            const std::vector<WKSPoint> onFilm = pointsOf(film.get());
-            if (onFilm.size() > AutoFiducialOrientation::maxMarks) return E_FAIL;
+            const std::vector<WKSPoint> filmMarks = pointsOf(film.get());
+            if (filmMarks.size() > AutoFiducialOrientation::maxMarks) return E_FAIL;
             double width = 1, height = 1;
             RETURN_IF_FAILED(interior->TransformCellsize(norvTransformForward, &width, &height, nullptr));
             ComPtr<IRaster> scan;
             RETURN_IF_FAILED(dataset->CreateDefaultRaster(&scan));
             if (!scan) return E_FAIL;
-            RETURN_IF_FAILED(measure(scan.get(), onFilm, (width + height) / 2, *templates, system, cameraID, marks));
+            RETURN_IF_FAILED(measure(scan.get(), filmMarks, (width + height) / 2, *templates, system, cameraID, marks));
             RETURN_IF_FAILED(refill(image.get(), marks.image));
-            RETURN_IF_FAILED(refill(film.get(), onFilm));
+            RETURN_IF_FAILED(refill(film.get(), filmMarks));
         } else {
             RETURN_IF_FAILED(ChangeFCS(image.get(), film.get(), system));
             int32_t count = 0;
@@ -142,10 +142,10 @@ HRESULT EstimateImageFiducials(IRasterDataset* dataset, IPointCollection* filmPo
                 std::minmax_element(points.begin(), points.end(), [](const auto& a, const auto& b) { return a.y < b.y; });
             pixelSize = std::hypot(right->x - left->x, high->y - low->y) / std::hypot(columns, rows) * 1.05;
         }
-        constexpr double turns[]{0, 0, M_PI_2, -M_PI, -M_PI_2};
-        const double turn = system >= FCS_XRightYUp && system <= FCS_XDownYRight ? turns[system] : 0;
+        constexpr double rotations[]{0, 0, M_PI_2, -M_PI, -M_PI_2};
+        const double rotation = system >= FCS_XRightYUp && system <= FCS_XDownYRight ? rotations[system] : 0;
         for (WKSPoint& point : points) {
-            const double radius = std::hypot(point.x, point.y) / pixelSize, angle = point.Angle() + turn;
+            const double radius = std::hypot(point.x, point.y) / pixelSize, angle = point.Angle() + rotation;
             point = {std::cos(angle) * radius + columns / 2.0 - 0.5, std::sin(angle) * radius - rows / 2.0 + 0.5};
         }
         return newPoints(points).copyTo(imagePoints);

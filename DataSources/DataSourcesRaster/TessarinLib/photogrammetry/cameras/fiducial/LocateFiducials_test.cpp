@@ -165,8 +165,8 @@ TEST(AutoFiducialOrientation, TakesTheTemplateOfTheSameMarkHoweverTheFilmsLay) {
         SCOPED_TRACE(run);
         const int32_t quarters = run % 4, templateQuarters = run / 4;
         FiducialTemplateCollection templates;
-        for (const auto& [position, place] : corners) {
-            FiducialTemplate mark(scans[templateQuarters].get(), place, 41, 41, L"RC30", position, pixelSize, templateQuarters + 1, false);
+        for (const auto& [position, centre] : corners) {
+            FiducialTemplate mark(scans[templateQuarters].get(), centre, 41, 41, L"RC30", position, pixelSize, templateQuarters + 1, false);
             check(templates.AddTemplate(&mark));
         }
         AutoFiducialOrientation search;
@@ -180,9 +180,9 @@ TEST(AutoFiducialOrientation, TakesTheTemplateOfTheSameMarkHoweverTheFilmsLay) {
         const WKSPointZ* found = search.GetMeasuredFiducials(&count, &sigma);
         ASSERT_EQ(count, 4);
         for (int32_t i = 0; i < 4; ++i) {
-            const WKSPoint place = corners[(i + quarters) % 4].image;
-            EXPECT_NEAR(found[i].x, place.x, 0.1) << i;
-            EXPECT_NEAR(found[i].y, place.y, 0.1) << i;
+            const WKSPoint expected = corners[(i + quarters) % 4].image;
+            EXPECT_NEAR(found[i].x, expected.x, 0.1) << i;
+            EXPECT_NEAR(found[i].y, expected.y, 0.1) << i;
         }
     }
 }

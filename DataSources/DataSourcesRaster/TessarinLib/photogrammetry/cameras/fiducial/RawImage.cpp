@@ -37,14 +37,14 @@ HRESULT showImageSpace(IRaster* raster, const ImageSpace& space) {
     ComPtr<IGeodataXform> identity;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
     RETURN_IF_FAILED(identity->putref_SpatialReference(space.reference.get()));
-    const auto transformed = query<IRaster2>(raster);
+    const auto raster2 = query<IRaster2>(raster);
     const auto grid = query<IRasterProps>(raster);
-    if (!transformed || !grid) return E_FAIL;
-    RETURN_IF_FAILED(transformed->put_GeodataXform(identity.get()));
+    if (!raster2 || !grid) return E_FAIL;
+    RETURN_IF_FAILED(raster2->put_GeodataXform(identity.get()));
     RETURN_IF_FAILED(grid->put_Width(columns));
     RETURN_IF_FAILED(grid->put_Height(rows));
-    const auto whole = makeEnvelope(left, top - rows * cell.y, left + columns * cell.x, top, space.reference.get());
-    return whole ? grid->put_Extent(whole.get()) : E_OUTOFMEMORY;
+    const auto extent = makeEnvelope(left, top - rows * cell.y, left + columns * cell.x, top, space.reference.get());
+    return extent ? grid->put_Extent(extent.get()) : E_OUTOFMEMORY;
 }
 
 template <class Target>
@@ -83,9 +83,9 @@ HRESULT stage(IWorkspace* workspace, const String& path, IPixelBlock* block, IEn
     RETURN_IF_FAILED(files->CreateRasterDataset(BString(path), L"TIFF"_bstr, makePoint(box.xmin, box.ymin, reference.get()).get(), columns,
                                                 rows, (box.xmax - box.xmin) / columns, (box.ymax - box.ymin) / rows, planes, type,
                                                 reference.get(), VARIANT_TRUE, &dataset));
-    const auto complete = query<IRasterDataset2>(dataset);
-    if (!complete) return E_FAIL;
-    RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
+    const auto dataset2 = query<IRasterDataset2>(dataset);
+    if (!dataset2) return E_FAIL;
+    RETURN_IF_FAILED(dataset2->CreateFullRaster(&raster));
     const auto grid = query<IRasterProps>(raster);
     const auto edit = query<IRasterEdit>(raster);
     const auto corner = createObject<IPnt>(CLSID_Pnt);
@@ -106,8 +106,8 @@ HRESULT Convert2RawImageRaster(IRaster* source, IRaster** raw) {
         ComPtr<IRasterDataset> dataset;
         ComPtr<IRasterBand> band;
         CloneAs<IRaster>(source, &copy);
-        const auto members = query<IRaster2>(copy);
-        if (!members || members->get_RasterDataset(&dataset) < 0 || !dataset || dataset->CreateDefaultRaster(&raster) < 0 || !raster)
+        const auto raster2 = query<IRaster2>(copy);
+        if (!raster2 || raster2->get_RasterDataset(&dataset) < 0 || !dataset || dataset->CreateDefaultRaster(&raster) < 0 || !raster)
             return E_FAIL;
         RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->Item(0, &band));
         RETURN_IF_FAILED(ShowStoredPixels(band.get(), raster.get()));
@@ -120,18 +120,18 @@ HRESULT Convert2ImageReaderRaster(IUnknown* source, IRaster** fullRaster, IUnkno
     if (!source || !reader) return E_FAIL;
     *reader = nullptr;
     return guarded([&]() -> HRESULT {
-        const auto computed = query<IFunctionRasterDataset>(source);
-        if (!computed) return S_OK;
+        const auto functionDataset = query<IFunctionRasterDataset>(source);
+        if (!functionDataset) return S_OK;
         ComPtr<IArray> datasets;
         int32_t count = 0;
-        if (computed->get_SourceDatasets(&datasets) < 0 || !datasets || datasets->get_Count(&count) < 0 || count < 1) return E_FAIL;
+        if (functionDataset->get_SourceDatasets(&datasets) < 0 || !datasets || datasets->get_Count(&count) < 0 || count < 1) return E_FAIL;
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IUnknown> dataset;
             datasets->get_Element(i, &dataset);
             if (!query<IGdalDataset>(dataset)) continue;
-            const auto complete = query<IRasterDataset2>(dataset);
-            if (!complete) return E_FAIL;
-            if (fullRaster) RETURN_IF_FAILED(complete->CreateFullRaster(fullRaster));
+            const auto dataset2 = query<IRasterDataset2>(dataset);
+            if (!dataset2) return E_FAIL;
+            if (fullRaster) RETURN_IF_FAILED(dataset2->CreateFullRaster(fullRaster));
             return queryTo(query<IRasterDataset3>(dataset), reader);
         }
         return S_OK;
@@ -148,14 +148,14 @@ HRESULT LinearScalingToBYTE(const void* source, uint8_t* target, rstPixelType ty
 bool WriteRawBlock2RasterFile(BString path, const void* values, int32_t columns, int32_t rows, rstPixelType type) {
     if (path.IsEmpty() || !values || columns < 3 || rows < 3) return false;
     return guarded([&]() -> HRESULT {
-        const auto whole = newBlock(columns, rows, rstPixelU32), converted = newBlock(columns, rows, type);
-        const PixelPlane from = planeOf(whole.get(), 0);
-        if (!from || !converted) return E_FAIL;
+        const auto sourceBlock = newBlock(columns, rows, rstPixelU32), targetBlock = newBlock(columns, rows, type);
+        const PixelPlane from = planeOf(sourceBlock.get(), 0);
+        if (!from || !targetBlock) return E_FAIL;
         std::memcpy(from.data, values, from.count() * sizeof(uint32_t));
-        RETURN_IF_FAILED(Convert(query<IPixelBlock3>(whole).get(), query<IPixelBlock3>(converted).get(), 0));
+        RETURN_IF_FAILED(Convert(query<IPixelBlock3>(sourceBlock).get(), query<IPixelBlock3>(targetBlock).get(), 0));
         const auto reference = createObject<ISpatialReference>(CLSID_UnknownCoordinateSystem);
         const auto extent = makeEnvelope(-0.5, -0.5, columns - 0.5, rows - 0.5, reference.get());
-        return SaveToRasterTiffFile(converted.get(), extent.get(), path) ? S_OK : E_FAIL;
+        return SaveToRasterTiffFile(targetBlock.get(), extent.get(), path) ? S_OK : E_FAIL;
     }) == S_OK;
 }
 
@@ -169,8 +169,8 @@ bool SaveToRasterTiffFile(IPixelBlock* block, IEnvelope* extent, BString path) {
         RETURN_IF_FAILED(CreateRasterWorkspace(path, &workspace));
         RETURN_IF_FAILED(stage(workspace.get(), folder.IsEmpty() ? name : AppendFile(folder, name), block, extent, raster));
         const auto saver = query<ISaveAs>(raster);
-        ComPtr<IDataset> saved;
-        return saver ? saver->SaveAs(path, workspace.get(), L"TIFF"_bstr, &saved) : E_FAIL;
+        ComPtr<IDataset> savedDataset;
+        return saver ? saver->SaveAs(path, workspace.get(), L"TIFF"_bstr, &savedDataset) : E_FAIL;
     }) == S_OK;
 }
 

@@ -25,9 +25,9 @@ PixelBuffer window(double brightness) {
 void search(benchmark::State& state, double brightness) {
     const PixelBuffer mark = pattern(), image = window(brightness);
     for (auto _ : state) {
-        WKSPoint place{0, 0};
-        const int32_t score = CoarseSearchCorrelation(image, mark, {.reduction = 4}, place);
-        if (score < 9000 || std::abs(place.x - markAt.x) > 0.1) state.SkipWithError("not found");
+        WKSPoint position{0, 0};
+        const int32_t score = CoarseSearchCorrelation(image, mark, {.reduction = 4}, position);
+        if (score < 9000 || std::abs(position.x - markAt.x) > 0.1) state.SkipWithError("not found");
     }
 }
 void FindMark8Bit(benchmark::State& state) { search(state, 1); }

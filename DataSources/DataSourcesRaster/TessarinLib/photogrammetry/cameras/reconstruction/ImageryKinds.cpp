@@ -32,19 +32,19 @@ bool isSet(IUnknown* image, const wchar_t* name) {
 }
 
 // Only a scanner rotates an image relative to its film.
-bool isTurnedOnFilm(IFrameXform* frame) {
+bool isRotatedOnFilm(IFrameXform* frame) {
     ComPtr<IGeodataXform> interior;
-    Variant stored;
+    Variant coefficients;
     std::vector<double> a;
     frame->get_InteriorOrientation(&interior);
     const auto polynomial = query<IPolynomialXform>(interior);
-    if (!polynomial || polynomial->get_Coefficients(norvTransformForward, &stored) < 0 || stored.vt != (VT_ARRAY | VT_R8) ||
-        SafeArrayGetDim(stored.parray) != 2 || !numbersOf(stored, a) || a.size() != 6)
+    if (!polynomial || polynomial->get_Coefficients(norvTransformForward, &coefficients) < 0 || coefficients.vt != (VT_ARRAY | VT_R8) ||
+        SafeArrayGetDim(coefficients.parray) != 2 || !numbersOf(coefficients, a) || a.size() != 6)
         return false;
     const auto mixes = [](double x, double y) {
         const double sum = std::abs(x) + std::abs(y);
-        constexpr double least = std::numeric_limits<double>::epsilon();
-        return std::abs(x) / sum > least && std::abs(y) / sum > least;
+        constexpr double tolerance = std::numeric_limits<double>::epsilon();
+        return std::abs(x) / sum > tolerance && std::abs(y) / sum > tolerance;
     };
     const bool hasBothAxes = std::abs(a[1]) + std::abs(a[2]) > 0 && std::abs(a[4]) + std::abs(a[5]) > 0;
     return hasBothAxes && (mixes(a[1], a[2]) || mixes(a[4], a[5]));
@@ -54,7 +54,7 @@ const wchar_t* kindOfFrame(const String& imageType, IUnknown* image, IFrameXform
     const auto isType = [&](std::initializer_list<const wchar_t*> names) {
         return std::any_of(names.begin(), names.end(), [&](const wchar_t* name) { return imageType.CompareNoCase(name) == 0; });
     };
-    if (isType({RasterDB::c_value_ScannedAerial, RasterDB::c_RasterType_ScannedAerial}) || isTurnedOnFilm(frame)) return aerialScanned;
+    if (isType({RasterDB::c_value_ScannedAerial, RasterDB::c_RasterType_ScannedAerial}) || isRotatedOnFilm(frame)) return aerialScanned;
     if (isType({RasterDB::c_value_FrameCamera, RasterDB::c_RasterType_FrameCamera})) return aerialDigital;
     if (isSet(image, L"ThermalCamera")) return thermal;
     return isSet(image, L"MultispectralCamera") ? multispectral : conventional;
@@ -66,7 +66,7 @@ namespace SRUtil {
 
 HRESULT GetDatasetType(IDataset* dataset, wchar_t** kind) {
     if (!kind) return E_POINTER;
-    const wchar_t* found = unknown;
+    const wchar_t* datasetType = unknown;
     HRESULT result = S_FALSE;
     guarded([&] {
         const auto image = firstImage(dataset);
@@ -75,15 +75,15 @@ HRESULT GetDatasetType(IDataset* dataset, wchar_t** kind) {
         ComPtr<IGeodataXform> xform, sensor;
         ComputeGeodataXform(image.get(), &xform);
         if (xform) GetSensorXform(xform.get(), &sensor);
-        if (query<IRPCXform>(sensor)) found = satellite;
+        if (query<IRPCXform>(sensor)) datasetType = satellite;
         else if (const auto frame = query<IFrameXform>(sensor)) {
             Variant type;
             readItem(query<IRasterKeyProperties>(dataset).get(), L"ImageType", type);
             const bool isText = !type.IsEmpty() && ChangeVariantType(&type, &type, 0, VT_BSTR) >= 0;
-            found = kindOfFrame(isText ? type.Text() : String(L""), image.get(), frame.get());
+            datasetType = kindOfFrame(isText ? type.Text() : String(L""), image.get(), frame.get());
         }
     });
-    RETURN_IF_FAILED(answer(found, kind));
+    RETURN_IF_FAILED(answer(datasetType, kind));
     return result;
 }
 
@@ -94,9 +94,9 @@ HRESULT IsDatasetTypeSupported(const wchar_t* kind, int16_t* supported, wchar_t*
         *supported = VARIANT_TRUE;
         return S_OK;
     }
-    constexpr uint32_t refusal = 466;
+    constexpr uint32_t messageID = 466;
     if (message)
-        if (const HRESULT told = guarded([&] { return answer(RasterUtil::LoadStringW(refusal), message); }); told < 0) return told;
+        if (const HRESULT status = guarded([&] { return answer(RasterUtil::LoadStringW(messageID), message); }); status < 0) return status;
     return S_FALSE;
 }
 

@@ -13,7 +13,7 @@ namespace NORV {
 namespace {
 
 constexpr int32_t smallestImage = 32;
-constexpr int64_t maxPixelsReadWhole = 12800 * 12800, maxPixelsKept = 25600LL * 25600;
+constexpr int64_t maxPixelsReadWhole = 12800 * 12800, maxPixelsInMemory = 25600LL * 25600;
 
 // An even number of halvings that brings images of this size to about 512.
 int32_t topLevelFor(int32_t size) {
@@ -75,9 +75,9 @@ void StereoPair::chooseContrast() {
     m_useContrastTest = VARIANT_FALSE;
     ComPtr<IRasterBand> band;
     ComPtr<IRasterStatistics> statistics;
-    VARIANT_BOOL has = VARIANT_FALSE;
+    VARIANT_BOOL hasStatistics = VARIANT_FALSE;
     if (const auto bands = query<IRasterBandCollection>(m_leftRawRaster)) bands->Item(m_bandIndex, &band);
-    if (!band || band->HasStatistics(&has) < 0 || !has || band->get_Statistics(&statistics) < 0 || !statistics) return;
+    if (!band || band->HasStatistics(&hasStatistics) < 0 || !hasStatistics || band->get_Statistics(&statistics) < 0 || !statistics) return;
     double deviation = 1, lowest = 0, highest = 255;
     statistics->get_StandardDeviation(&deviation);
     statistics->get_Minimum(&lowest);
@@ -92,12 +92,12 @@ void StereoPair::chooseContrast() {
 void StereoPair::openReaders() {
     m_gdalReadAvailable = VARIANT_TRUE;
     for (const Image& image : {left(), right()}) {
-        ComPtr<IRaster> stored;
+        ComPtr<IRaster> storedRaster;
         ComPtr<IUnknown> reader;
-        Convert2ImageReaderRaster(image.dataset.get(), &stored, &reader);
+        Convert2ImageReaderRaster(image.dataset.get(), &storedRaster, &reader);
         image.gdalDataset = query<IRasterDataset3>(reader);
         image.gdalRaster = nullptr;
-        if (stored) Convert2RawImageRaster(stored.get(), &image.gdalRaster);
+        if (storedRaster) Convert2RawImageRaster(storedRaster.get(), &image.gdalRaster);
         // If a function has resampled or clipped the image, its pixels are not those of its source.
         int32_t width = 0, height = 0;
         if (const auto grid = query<IRasterProps>(image.gdalRaster)) {
@@ -110,7 +110,7 @@ void StereoPair::openReaders() {
 
 HRESULT StereoPair::readLevels() {
     const int64_t pixels = std::max(int64_t(m_leftWidth) * m_leftHeight, int64_t(m_rightWidth) * m_rightHeight);
-    m_regionalBuffers = asVariantBool(pixels > maxPixelsKept);
+    m_regionalBuffers = asVariantBool(pixels > maxPixelsInMemory);
     for (const Image& image : {left(), right()}) {
         image.levelPixels.clear();
         for (int32_t level = 0; level <= m_topLevel; ++level) {

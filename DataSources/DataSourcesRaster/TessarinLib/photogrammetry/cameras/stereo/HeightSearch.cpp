@@ -14,25 +14,25 @@ class Peak {
 public:
     explicit Peak(int32_t steps) : steps(steps) {}
     void add(int32_t index, int32_t score) {
-        if (score > best) {
-            best = score;
+        if (score > bestScore) {
+            bestScore = score;
             bestIndex = index;
-            before = previous;
-            after = 0;
+            scoreBefore = previousScore;
+            scoreAfter = 0;
         } else if (index == bestIndex + 1) {
-            after = score;
+            scoreAfter = score;
         }
-        previous = score;
+        previousScore = score;
     }
-    int32_t score() const { return best; }
+    int32_t score() const { return bestScore; }
     double position() const {  // in steps; not interpolated at either end of the search
         if (std::abs(bestIndex) >= steps) return bestIndex;
-        const int32_t low = std::max(before, 0), high = std::max(after, 0);
-        return bestIndex + double(high - low) / std::max(best + low + high, 1);
+        const int32_t low = std::max(scoreBefore, 0), high = std::max(scoreAfter, 0);
+        return bestIndex + double(high - low) / std::max(bestScore + low + high, 1);
     }
 
 private:
-    int32_t steps, best = 0, bestIndex = INT32_MAX - 1, before = 0, after = 0, previous = 0;
+    int32_t steps, bestScore = 0, bestIndex = INT32_MAX - 1, scoreBefore = 0, scoreAfter = 0, previousScore = 0;
 };
 
 struct Corner {
@@ -66,14 +66,14 @@ bool resample(const ImageRegion& region, const WKSPoint& centre, const double* a
 
 }
 
-SearchPlan::SearchPlan(const WindowSettings& settings, int32_t wantedSteps, int32_t scale)
-    : steps(wantedSteps), halfWidth(settings.halfWidth), halfHeight(settings.halfHeight) {
-    if (wantedSteps > 0) return;
-    steps = -2 * wantedSteps;
+SearchPlan::SearchPlan(const WindowSettings& settings, int32_t stepCount, int32_t scale)
+    : steps(stepCount), halfWidth(settings.halfWidth), halfHeight(settings.halfHeight) {
+    if (stepCount > 0) return;
+    steps = -2 * stepCount;
     halfWidth += settings.growth;
     halfHeight += settings.growth;
     lateralRadius = scale == 1 ? settings.lateralRadius : scale == 4 ? std::max(settings.lateralRadius - 4, 0) : 0;
-    lateralSteps = -wantedSteps + -wantedSteps / 2;
+    lateralSteps = -stepCount + -stepCount / 2;
 }
 
 HRESULT searchHeight(const WindowSettings& settings, const SearchPlan& plan, int32_t scale, double heightStep, const ImageRegion& left,
@@ -84,9 +84,9 @@ HRESULT searchHeight(const WindowSettings& settings, const SearchPlan& plan, int
     Peak peak(plan.steps);
     for (int32_t step = -plan.steps; step <= plan.steps; ++step) {
         const double height = z + step * heightStep * scale;
-        WKSPoint place;
-        if (!inLeft(height, place)) return E_FAIL;
-        const Corner a = cornerAt(place, scale, left, plan);
+        WKSPoint pixel;
+        if (!inLeft(height, pixel)) return E_FAIL;
+        const Corner a = cornerAt(pixel, scale, left, plan);
         if (!a.fits(left, plan)) continue;
         double variance = 0, mean = 0;
         if (settings.minContrast > 0) {
@@ -97,13 +97,13 @@ HRESULT searchHeight(const WindowSettings& settings, const SearchPlan& plan, int
             mean = GetWindowMeanVariance(left.pixels, a.column, a.row, columns, rows, left.rowLength, &variance);
         }
 
-        if (!inRight(height, place)) return E_FAIL;
-        const Corner b = cornerAt(place, scale, right, plan);
+        if (!inRight(height, pixel)) return E_FAIL;
+        const Corner b = cornerAt(pixel, scale, right, plan);
         if (!b.fits(right, plan)) continue;
         const int32_t radius = std::abs(step) <= plan.lateralSteps ? plan.lateralRadius : 0;
         int32_t best = -10000;
         if (settings.affine) {
-            const WKSPoint centre{(place.x + 1) / scale - 1 - right.left, (place.y + 1) / scale - 1 - right.top};
+            const WKSPoint centre{(pixel.x + 1) / scale - 1 - right.left, (pixel.y + 1) / scale - 1 - right.top};
             for (int32_t dy = -radius; dy <= radius; ++dy)
                 for (int32_t dx = -radius; dx <= radius; ++dx)
                     if (resample(right, {centre.x + dx, centre.y + dy}, settings.affine, plan, window.data()))

@@ -26,7 +26,7 @@ struct WindowSettings {  // which windows are compared, and what is accepted as 
 
 // The extent of a search. The wide search has larger windows and twice the steps, and also tries shifted windows in the right image.
 struct TESSARIN_API SearchPlan {
-    SearchPlan(const WindowSettings& settings, int32_t steps, int32_t scale);  // steps above and below z; -n: wide search, 2 n steps
+    SearchPlan(const WindowSettings& settings, int32_t stepCount, int32_t scale);  // steps above and below z; -n: wide search, 2 n steps
     int32_t steps, halfWidth, halfHeight;
     int32_t lateralRadius = 0, lateralSteps = 0;  // windows are only shifted within lateralSteps height steps of z
     int32_t columns() const { return 2 * halfWidth + 1; }

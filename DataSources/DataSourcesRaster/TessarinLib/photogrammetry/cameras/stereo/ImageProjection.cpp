@@ -9,9 +9,9 @@ HRESULT ImageProjection::open(IGeodataXform* xform, ISpatialReference* groundRef
     sensor = query<ISensorXform2>(xform);
     const auto grid = query<IRasterProps>(raw);
     if (!sensor || !grid) return E_FAIL;
-    ComPtr<ISpatialReference> own;
-    RETURN_IF_FAILED(xform->get_SpatialReference(&own));
-    RETURN_IF_FAILED(Projection::find(groundReference, own.get(), nullptr, false, intoOwn));
+    ComPtr<ISpatialReference> xformReference;
+    RETURN_IF_FAILED(xform->get_SpatialReference(&xformReference));
+    RETURN_IF_FAILED(Projection::find(groundReference, xformReference.get(), nullptr, false, intoOwn));
     outOfOwn = intoOwn.reversed();
 
     ComPtr<IEnvelope> extent;
@@ -26,13 +26,13 @@ HRESULT ImageProjection::open(IGeodataXform* xform, ISpatialReference* groundRef
     return cellSize.x > 0 && cellSize.y > 0 ? S_OK : E_FAIL;
 }
 
-bool ImageProjection::toImage(const WKSPointZ& ground, WKSPoint& place) const {
-    WKSPoint own{ground.x, ground.y};
-    if (!intoOwn.isIdentity()) intoOwn.project(1, &own);
-    WKSPointZ moved{own.x, own.y, ground.z};
-    if (sensor->MapToImage(1, &moved) != S_OK) return false;
-    place = {moved.x, moved.y};
-    return std::isfinite(place.x) && std::isfinite(place.y);
+bool ImageProjection::toImage(const WKSPointZ& ground, WKSPoint& imagePoint) const {
+    WKSPoint mapPoint{ground.x, ground.y};
+    if (!intoOwn.isIdentity()) intoOwn.project(1, &mapPoint);
+    WKSPointZ point{mapPoint.x, mapPoint.y, ground.z};
+    if (sensor->MapToImage(1, &point) != S_OK) return false;
+    imagePoint = {point.x, point.y};
+    return std::isfinite(imagePoint.x) && std::isfinite(imagePoint.y);
 }
 
 bool ImageProjection::toPixel(const WKSPointZ& ground, WKSPoint& pixel) const {
@@ -42,12 +42,12 @@ bool ImageProjection::toPixel(const WKSPointZ& ground, WKSPoint& pixel) const {
 }
 
 bool ImageProjection::toGround(const WKSPoint& pixel, double z, WKSPointZ& ground) const {
-    WKSPointZ moved{first.x + pixel.x * cellSize.x, first.y - pixel.y * cellSize.y, z};
-    if (sensor->ImageToMap(1, &moved) != S_OK) return false;
-    WKSPoint place{moved.x, moved.y};
-    if (!outOfOwn.isIdentity()) outOfOwn.project(1, &place);
-    ground = {place.x, place.y, z};
-    return std::isfinite(place.x) && std::isfinite(place.y);
+    WKSPointZ point{first.x + pixel.x * cellSize.x, first.y - pixel.y * cellSize.y, z};
+    if (sensor->ImageToMap(1, &point) != S_OK) return false;
+    WKSPoint mapPoint{point.x, point.y};
+    if (!outOfOwn.isIdentity()) outOfOwn.project(1, &mapPoint);
+    ground = {mapPoint.x, mapPoint.y, z};
+    return std::isfinite(mapPoint.x) && std::isfinite(mapPoint.y);
 }
 
 }

@@ -13,7 +13,7 @@ public:
     // Ground points are in `groundReference`, whatever the transform's own reference is. `raw` is the image in its stored columns and rows.
     HRESULT open(IGeodataXform* xform, ISpatialReference* groundReference, IRaster* raw);
 
-    bool toImage(const WKSPointZ& ground, WKSPoint& place) const;  // in the transform's own image coordinates
+    bool toImage(const WKSPointZ& ground, WKSPoint& imagePoint) const;  // in the transform's own image coordinates
     bool toPixel(const WKSPointZ& ground, WKSPoint& pixel) const;
     bool toGround(const WKSPoint& pixel, double z, WKSPointZ& ground) const;
 

@@ -65,14 +65,14 @@ int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t wi
     return 0;
 }
 
-HRESULT BandReader::open(int32_t& wantedBand) {
+HRESULT BandReader::open(int32_t& bandIndex) {
     const auto properties = query<IRasterProps>(raster);
     const auto collection = query<IRasterBandCollection>(raster);
     if (!properties || !collection) return E_FAIL;
     RETURN_IF_FAILED(properties->get_PixelType(&type));
     RETURN_IF_FAILED(collection->get_Count(&bands));
-    if (wantedBand >= bands) wantedBand = 0;
-    band = wantedBand;
+    if (bandIndex >= bands) bandIndex = 0;
+    band = bandIndex;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
     return HxCreateInstance(CLSID_Pnt, corner);
 }
@@ -86,11 +86,11 @@ HRESULT BandReader::read(int32_t column, int32_t row, int32_t width, int32_t hei
     }
     const auto pixels = query<IPixelBlock>(block);
     RETURN_IF_FAILED(corner->PutCoords(column, row));
-    const HRESULT done = level > 0 ? reader->ReadPyramidBlock(corner.get(), level, raster.get(), pixels.get())
+    const HRESULT code = level > 0 ? reader->ReadPyramidBlock(corner.get(), level, raster.get(), pixels.get())
                          : reader  ? reader->ReadRasterBlock(corner.get(), raster.get(), pixels.get())
                                    : raster->Read(corner.get(), pixels.get());
     const PixelPlane plane = planeOf(pixels.get(), band);
-    if (done != S_OK || !plane || plane.width != width || plane.height != height) return E_FAIL;
+    if (code != S_OK || !plane || plane.width != width || plane.height != height) return E_FAIL;
     if (plane.type == rstPixelU16 && plane.values == 1) {
         std::memcpy(target, plane.data, plane.count() * sizeof(uint16_t));
         return S_OK;
@@ -135,11 +135,11 @@ HRESULT GetRasterPixelByPyramidRead(IRasterDataset3* reader, IRaster* raster, Bu
         const int32_t width = levelWidths[readLevel], height = levelHeights[readLevel];
         if (readLevel == 1 || !levelPixels[readLevel]) levelPixels[readLevel] = newBuffer(width, height);
 
-        constexpr int32_t smallest = 12;  // rows that are worth a read of their own
+        constexpr int32_t minStripHeight = 12;  // rows that are worth a read of their own
         const int32_t stripHeight = std::max(height / (1 << (topLevel - readLevel - 1)), 1);
         for (int32_t row = 0, rows = 0; row < height; row += rows) {
-            const int32_t left = height - row;
-            rows = left - stripHeight < smallest ? left : stripHeight;
+            const int32_t rowsLeft = height - row;
+            rows = rowsLeft - stripHeight < minStripHeight ? rowsLeft : stripHeight;
             RETURN_IF_FAILED(pixels.read(0, row, width, rows, levelPixels[readLevel].get() + size_t(row) * size_t(width), readLevel));
         }
         halveLevels(levelPixels, levelWidths, levelHeights, readLevel, topLevel);

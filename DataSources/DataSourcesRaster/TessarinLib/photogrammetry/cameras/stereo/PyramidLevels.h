@@ -18,7 +18,7 @@ class BandReader {
 public:
     // If `reader` is not null, it reads the pixels, and `raster` only specifies which ones.
     BandReader(IRaster* raster, IRasterDataset3* reader) : raster(raster), reader(reader) {}
-    HRESULT open(int32_t& band);  // an index past the last band becomes 0
+    HRESULT open(int32_t& bandIndex);  // an index past the last band becomes 0
     HRESULT read(int32_t column, int32_t row, int32_t width, int32_t height, uint16_t* target, int32_t level = 0);
 
 private:

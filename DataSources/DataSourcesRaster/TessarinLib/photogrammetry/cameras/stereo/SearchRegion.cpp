@@ -13,18 +13,18 @@ struct Span {  // of pixels at the top level, both ends included
     double start;  // full resolution
 
     void grow(double pixels) {
-        const int32_t whole = std::max(saturated<int32_t>(pixels + 0.5), 0);
-        first -= whole;
-        last += whole;
+        const int32_t margin = std::max(saturated<int32_t>(pixels + 0.5), 0);
+        first -= margin;
+        last += margin;
     }
-    void place(int32_t imageSize, int32_t topLevel, int32_t smallest, int32_t reach, bool fromCorner, int32_t& begin, int32_t& size) const {
+    void clip(int32_t imageSize, int32_t topLevel, int32_t minSize, int32_t reach, bool fromCorner, int32_t& begin, int32_t& size) const {
         const int32_t end = std::max((imageSize >> topLevel) - 1, 0), corner = std::clamp(first, 0, end);
-        const int64_t levelSize = std::max(std::min(last, end) - corner + 1, smallest);
-        const int64_t wanted = levelSize << topLevel;
-        size = int32_t(std::min<int64_t>(wanted, largestRegion));
+        const int64_t levelSize = std::max(std::min(last, end) - corner + 1, minSize);
+        const int64_t fullSize = levelSize << topLevel;
+        size = int32_t(std::min<int64_t>(fullSize, largestRegion));
         begin = corner << topLevel;
-        if (size == wanted) return;
-        if (!fromCorner) begin += int32_t((wanted - size) / 2);
+        if (size == fullSize) return;
+        if (!fromCorner) begin += int32_t((fullSize - size) / 2);
         const int32_t middle = saturated<int32_t>(start);
         begin = std::max(std::min(std::max(begin, middle + reach - size), middle - reach), 0);
     }
@@ -46,10 +46,10 @@ SearchRegion regionAbout(const ProjectedLine& line, int32_t imageWidth, int32_t 
         columns.grow(std::abs(y * a[1]) + std::abs(x * a[0]) - x);
         rows.grow(std::abs(x * a[2]) + std::abs(y * a[3]) - y);
     }
-    const int32_t smallest = 2 * settings.halfWidth + 5, reach = (steps + settings.halfWidth + 1) << topLevel;
+    const int32_t minSize = 2 * settings.halfWidth + 5, reach = (steps + settings.halfWidth + 1) << topLevel;
     SearchRegion region;
-    columns.place(imageWidth, topLevel, smallest, reach, fromCorner, region.left, region.width);
-    rows.place(imageHeight, topLevel, smallest, reach, fromCorner, region.top, region.height);
+    columns.clip(imageWidth, topLevel, minSize, reach, fromCorner, region.left, region.width);
+    rows.clip(imageHeight, topLevel, minSize, reach, fromCorner, region.top, region.height);
     return region;
 }
 

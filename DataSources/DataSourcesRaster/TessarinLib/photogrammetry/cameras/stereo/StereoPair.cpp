@@ -24,8 +24,8 @@ bool findCamera(IRaster* raster, double& x, double& y) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IGeodataXform> xform;
     ComPtr<IPoint> position;
-    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
-    if (const auto place = query<IGeoDataset2>(dataset)) place->get_GeodataXform(&xform);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
+    if (const auto geoDataset = query<IGeoDataset2>(dataset)) geoDataset->get_GeodataXform(&xform);
     const auto camera = query<IFrameXform>(sensorOf(xform.get()));
     return camera && camera->get_CameraPosition(&position) == S_OK && position && position->QueryCoords(&x, &y) == S_OK;
 }
@@ -33,7 +33,7 @@ bool findCamera(IRaster* raster, double& x, double& y) {
 // Opens a photograph for reading in image space. Only function datasets need a mode for that: on a stored one it would affect all users.
 void openImage(IRaster* raster, ComPtr<IRasterDataset>& dataset) {
     dataset.reset();
-    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
     if (query<IFunctionRasterDataset>(dataset)) EnableImageCoordinateSystem(raster, &dataset);
 }
 
@@ -143,8 +143,8 @@ static ComPtr<IGeodataXform> sourceSensor(const ComPtr<IGeodataXform>& epipolarX
     if (const auto epipolar = query<IEpipolarXform>(epipolarXform)) epipolar->get_SourceXform(&source);
     return sensorOf(source.get());
 }
-HRESULT StereoPair::QueryIsADS(int16_t* is) { return answer(bool(query<IADSXform>(sourceSensor(m_leftEpipolarXform))), is); }
-HRESULT StereoPair::QueryIsRPC(int16_t* is) { return answer(bool(query<IRPCXform>(sourceSensor(m_leftEpipolarXform))), is); }
+HRESULT StereoPair::QueryIsADS(int16_t* result) { return answer(bool(query<IADSXform>(sourceSensor(m_leftEpipolarXform))), result); }
+HRESULT StereoPair::QueryIsRPC(int16_t* result) { return answer(bool(query<IRPCXform>(sourceSensor(m_leftEpipolarXform))), result); }
 HRESULT StereoPair::QueryAdjustYSeperation(int16_t* adjust) {
     return answer(!query<IFrameXform>(sourceSensor(m_leftEpipolarXform)), adjust);
 }

@@ -60,8 +60,8 @@ public:
     HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);
     HRESULT QueryDeltaScaleXYZ(double* scales);  // pixel size on the ground in x and y, height difference per pixel of parallax
     HRESULT QueryTransformationMatrixStatus(int16_t* status);  // -1 while the matrices are valid, else 0
-    HRESULT QueryIsADS(int16_t* is);  // -1 when the left image's transform is an IADSXform, else 0
-    HRESULT QueryIsRPC(int16_t* is);  // -1 when the left image's transform is an IRPCXform, else 0
+    HRESULT QueryIsADS(int16_t* result);  // -1 when the left image's transform is an IADSXform, else 0
+    HRESULT QueryIsRPC(int16_t* result);  // -1 when the left image's transform is an IRPCXform, else 0
     HRESULT QueryAdjustYSeperation(int16_t* adjust);  // 0 when the left image's transform is an IFrameXform, else -1
     HRESULT QueryValidStereoRegion(IEnvelope** region);  // the overlap of both rasters
 

@@ -257,7 +257,7 @@ TEST(StereoPair, LeavesThePhotosToOthers) {
         std::vector<double> atOnce[4];
         {
             std::vector<std::jthread> threads;
-            for (auto& own : atOnce) threads.emplace_back([&] { own = heights(); });
+            for (auto& result : atOnce) threads.emplace_back([&] { result = heights(); });
         }
         EXPECT_THAT(atOnce, testing::Each(alone));
         EXPECT_EQ(onMap(), before);

@@ -16,12 +16,12 @@ struct Source {  // an image as it comes from its dataset
     ComPtr<IEnvelope> extent;  // in image space
 
     HRESULT open(IRasterDataset* dataset) {
-        const auto complete = query<IRasterDataset2>(dataset);
-        const auto place = query<IGeoDataset2>(dataset);  // rasters of functions are already in map coordinates
-        if (!complete || !place) return E_FAIL;
-        RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
-        RETURN_IF_FAILED(place->get_GeodataXform(&xform));
-        RETURN_IF_FAILED(place->get_NativeExtent(&extent));
+        const auto dataset2 = query<IRasterDataset2>(dataset);
+        const auto geoDataset = query<IGeoDataset2>(dataset);  // rasters of functions are already in map coordinates
+        if (!dataset2 || !geoDataset) return E_FAIL;
+        RETURN_IF_FAILED(dataset2->CreateFullRaster(&raster));
+        RETURN_IF_FAILED(geoDataset->get_GeodataXform(&xform));
+        RETURN_IF_FAILED(geoDataset->get_NativeExtent(&extent));
         xform = cloneOf(xform);
         return xform && extent ? S_OK : E_FAIL;
     }
@@ -45,26 +45,26 @@ template <size_t count> HRESULT readNumbers(const Variant& value, double (&numbe
 
 // Clips a raster to the overlap of both images.
 HRESULT clipToOverlap(IRaster* raster, const Source& left, const Source& right, IGeodataXform* epipolar) {
-    ComPtr<IEnvelope> overlap, other;
+    ComPtr<IEnvelope> overlap, rightFootprint;
     RETURN_IF_FAILED(left.footprint(overlap));
-    RETURN_IF_FAILED(right.footprint(other));
-    RETURN_IF_FAILED(other->Project(referenceOf(left.xform.get()).get()));
-    RETURN_IF_FAILED(overlap->Intersect(other.get()));
+    RETURN_IF_FAILED(right.footprint(rightFootprint));
+    RETURN_IF_FAILED(rightFootprint->Project(referenceOf(left.xform.get()).get()));
+    RETURN_IF_FAILED(overlap->Intersect(rightFootprint.get()));
     RETURN_IF_FAILED(overlap->Project(referenceOf(epipolar).get()));
     RETURN_IF_FAILED(epipolar->TransformExtent(norvTransformForward, overlap.get()));
     ComPtr<IClipFilter> clip;
     if (HxCreateInstance(CLSID_ClipFilter, clip) < 0) return E_FAIL;
     RETURN_IF_FAILED(clip->put_Mode(1));
     RETURN_IF_FAILED(clip->put_Extent(overlap.get()));
-    const auto filtered = query<IPixelOperation>(raster);
-    return filtered ? filtered->putref_PixelFilter(query<IPixelFilter>(clip).get()) : E_FAIL;
+    const auto pixelOperation = query<IPixelOperation>(raster);
+    return pixelOperation ? pixelOperation->putref_PixelFilter(query<IPixelFilter>(clip).get()) : E_FAIL;
 }
 
-HRESULT putChain(IRaster2* raster, const ComPtr<IGeodataXform>& own, IGeodataXform* epipolar) {
-    ComPtr<IXformChain> chain = query<IXformChain>(own);
+HRESULT putChain(IRaster2* raster, const ComPtr<IGeodataXform>& sourceXform, IGeodataXform* epipolar) {
+    ComPtr<IXformChain> chain = query<IXformChain>(sourceXform);
     if (!chain) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
-        RETURN_IF_FAILED(chain->Append(own.get()));
+        RETURN_IF_FAILED(chain->Append(sourceXform.get()));
     }
     RETURN_IF_FAILED(chain->Append(epipolar));
     ignoreElevation(chain.get());
@@ -93,36 +93,36 @@ HRESULT BuildEpipolarRaster(const Source& source, const Source& left, const Sour
     RETURN_IF_FAILED(epipolar->get_InitialPosition(position.Out()));
     RETURN_IF_FAILED(readNumbers(position, result.position));
 
-    const auto own = cloneOf(source.xform);
+    const auto sourceXform = cloneOf(source.xform);
     ComPtr<IGeodataXform> sensor;
-    GetSensorXform(own.get(), 0, &sensor);
+    GetSensorXform(sourceXform.get(), 0, &sensor);
     ignoreElevation(sensor.get());
 
     const auto grid = query<IRasterProps>(source.raster);
-    const auto transformed = query<IRaster2>(source.raster);
+    const auto raster2 = query<IRaster2>(source.raster);
     ComPtr<IPnt> cellSize;
-    ComPtr<IEnvelope> shown;
+    ComPtr<IEnvelope> rasterExtent;
     double cellWidth = 0, cellHeight = 0;
     if (!grid) return E_FAIL;
     RETURN_IF_FAILED(grid->MeanCellSize(&cellSize));
     RETURN_IF_FAILED(cellSize->QueryCoords(&cellWidth, &cellHeight));
-    RETURN_IF_FAILED(grid->get_Extent(&shown));
-    auto extent = cloneOf(shown);
+    RETURN_IF_FAILED(grid->get_Extent(&rasterExtent));
+    auto extent = cloneOf(rasterExtent);
     if (query<IFrameXform>(sensor)) {
         RETURN_IF_FAILED(clipToOverlap(source.raster.get(), left, right, xform.get()));
-        RETURN_IF_FAILED(putChain(transformed.get(), own, xform.get()));
+        RETURN_IF_FAILED(putChain(raster2.get(), sourceXform, xform.get()));
         RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, extent.get()));
     } else if (query<IRPCXform>(sensor) || query<IADSXform>(sensor)) {
-        ComPtr<IGeodataXform> direct, original, coordinate;
-        RETURN_IF_FAILED(epipolar->get_ImageToStereoXform(&direct));
-        RETURN_IF_FAILED(transformed->put_GeodataXform(direct.get()));
+        ComPtr<IGeodataXform> imageToStereo, original, coordinate;
+        RETURN_IF_FAILED(epipolar->get_ImageToStereoXform(&imageToStereo));
+        RETURN_IF_FAILED(raster2->put_GeodataXform(imageToStereo.get()));
         RETURN_IF_FAILED(epipolar->get_SourceXform(&original));
         GetCoordinateXform(original.get(), &coordinate);
-        if (const auto known = referenceOf(coordinate.get())) RETURN_IF_FAILED(grid->put_SpatialReference(known.get()));
-        RETURN_IF_FAILED(own->TransformCellsize(norvTransformReverse, &cellWidth, &cellHeight, extent.get()));
-        RETURN_IF_FAILED(own->TransformExtent(norvTransformReverse, extent.get()));
-        RETURN_IF_FAILED(direct->TransformCellsize(norvTransformForward, &cellWidth, &cellHeight, extent.get()));
-        RETURN_IF_FAILED(direct->TransformExtent(norvTransformForward, extent.get()));
+        if (const auto xformReference = referenceOf(coordinate.get())) RETURN_IF_FAILED(grid->put_SpatialReference(xformReference.get()));
+        RETURN_IF_FAILED(sourceXform->TransformCellsize(norvTransformReverse, &cellWidth, &cellHeight, extent.get()));
+        RETURN_IF_FAILED(sourceXform->TransformExtent(norvTransformReverse, extent.get()));
+        RETURN_IF_FAILED(imageToStereo->TransformCellsize(norvTransformForward, &cellWidth, &cellHeight, extent.get()));
+        RETURN_IF_FAILED(imageToStereo->TransformExtent(norvTransformForward, extent.get()));
     }
     WKSEnvelope box;
     if (extent->QueryWKSEnvelope(&box) != S_OK || !(cellWidth > 0) || !(cellHeight > 0)) return E_FAIL;
@@ -142,7 +142,7 @@ HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rig
     m_transformationMatrixStatus = VARIANT_FALSE;  // until both sides are valid again
     m_leftEpipolarXform = nullptr;
     m_rightEpipolarXform = nullptr;
-    const HRESULT built = guarded([&]() -> HRESULT {
+    const HRESULT status = guarded([&]() -> HRESULT {
         Source sources[2];
         RETURN_IF_FAILED(sources[0].open(m_leftDataset.get()));
         RETURN_IF_FAILED(sources[1].open(m_rightDataset.get()));
@@ -160,9 +160,9 @@ HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rig
             RETURN_IF_FAILED(BuildEpipolarRaster(sources[image.side + 1], sources[0], sources[1], reference, image.side, side));
             image.epipolarXform = side.xform;
             std::copy_n(side.matrix, 12, image.groundToStereo);
-            VARIANT_BOOL status = VARIANT_FALSE;
-            query<IEpipolarXform>(side.xform)->get_MatrixStatus(&status);
-            isValid = isValid && status == VARIANT_TRUE;
+            VARIANT_BOOL matrixStatus = VARIANT_FALSE;
+            query<IEpipolarXform>(side.xform)->get_MatrixStatus(&matrixStatus);
+            isValid = isValid && matrixStatus == VARIANT_TRUE;
         }
         for (int i = 0; i < 3; ++i) {
             m_initialPosition[i] = (sides[0].position[i] + sides[1].position[i]) * 0.5;
@@ -174,7 +174,7 @@ HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rig
         *rightStereo = sources[1].raster.detach();
         return S_OK;
     });
-    return built < 0 ? E_FAIL : S_OK;
+    return status < 0 ? E_FAIL : S_OK;
 }
 }
 

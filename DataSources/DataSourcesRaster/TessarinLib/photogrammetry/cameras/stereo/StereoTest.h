@@ -63,15 +63,15 @@ inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, cons
     std::vector<WKSPoint> ground;
     for (int32_t j = 0; j < rows; ++j)
         for (int32_t i = 0; i < nodes; ++i) {
-            const WKSPoint place{photo.corner.x + (left + i * step + 0.5) * photo.cellSize,
-                                 photo.corner.y - (top + j * step + 0.5) * photo.cellSize};
-            WKSPointZ seen{place.x, place.y, photo.ground};
+            const WKSPoint imagePoint{photo.corner.x + (left + i * step + 0.5) * photo.cellSize,
+                                      photo.corner.y - (top + j * step + 0.5) * photo.cellSize};
+            WKSPointZ groundPoint{imagePoint.x, imagePoint.y, photo.ground};
             for (int round = 0; round < 8; ++round) {
-                const double z = round ? surface(seen.x, seen.y) : photo.ground;
-                seen = {place.x, place.y, z};
-                check(need<ISensorXform2>(ComPtr<IGeodataXform>(xform))->ImageToMap(1, &seen));
+                const double z = round ? surface(groundPoint.x, groundPoint.y) : photo.ground;
+                groundPoint = {imagePoint.x, imagePoint.y, z};
+                check(need<ISensorXform2>(ComPtr<IGeodataXform>(xform))->ImageToMap(1, &groundPoint));
             }
-            ground.push_back({seen.x, seen.y});
+            ground.push_back({groundPoint.x, groundPoint.y});
         }
     std::vector<double> picture;
     for (int32_t row = 0; row < height; ++row)
@@ -85,7 +85,7 @@ inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, cons
     return picture;
 }
 
-inline double brightness(rstPixelType type, double seen) { return type == rstPixelU8 ? 20 + 200 * seen : 300 + 3000 * seen; }
+inline double brightness(rstPixelType type, double intensity) { return type == rstPixelU8 ? 20 + 200 * intensity : 300 + 3000 * intensity; }
 
 // Returns the image without georeferencing, and its transform to the ground. The image is in memory, or in a file if `path` is not empty.
 inline ComPtr<IRasterDataset> takePhoto(const Photo& photo, const Surface& surface, ComPtr<IGeodataXform>& xform,

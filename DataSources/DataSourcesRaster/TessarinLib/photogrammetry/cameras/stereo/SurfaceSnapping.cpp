@@ -23,8 +23,8 @@ bool isCancelled(ICancelTracker* tracker, int32_t& result) {
 
 // The guess, moved one unit towards the model's centre and rounded to whole units: nearby points then start at the same height.
 double startHeight(double guess, double centre, double unit) {
-    const double moved = guess <= centre ? guess + unit : guess - unit;
-    return std::copysign(std::trunc(std::abs(moved) / unit + 0.5), moved) * unit;
+    const double height = guess <= centre ? guess + unit : guess - unit;
+    return std::copysign(std::trunc(std::abs(height) / unit + 0.5), height) * unit;
 }
 
 // Rounds to tenths, below 1 to one significant digit.
@@ -56,13 +56,13 @@ struct StereoPair::Sightline {
     }
 
     bool findHeightStep() {
-        WKSPoint lowerLeft, lowerRight, moved;
+        WKSPoint lowerLeft, lowerRight, lowerPixel;
         if (!left.toPixel({x, y, z - unit}, lowerLeft) || !right.toPixel({x, y, z - unit}, lowerRight)) return false;
         const double leftMove = squared(lowerLeft - startLeft), rightMove = squared(lowerRight - startRight);
         const bool useRight = rightMove > leftMove;
-        const double pixel = unit / std::sqrt(useRight ? rightMove : leftMove);
-        if (!(useRight ? right : left).toPixel({x, y, z - pixel}, moved)) return false;
-        const double step = pixel / std::sqrt(squared(moved - (useRight ? startRight : startLeft)));
+        const double heightPerPixel = unit / std::sqrt(useRight ? rightMove : leftMove);
+        if (!(useRight ? right : left).toPixel({x, y, z - heightPerPixel}, lowerPixel)) return false;
+        const double step = heightPerPixel / std::sqrt(squared(lowerPixel - (useRight ? startRight : startLeft)));
         if (!std::isfinite(step) || !(step > 0)) return false;
         heightStep = roundedStep(step);
         return true;
@@ -76,19 +76,19 @@ WindowSettings StereoPair::windowSettings() const {
 
 // The rotation and scale between the images at this point: a point on the ray of each image, one unit lower, is projected into the other.
 bool StereoPair::findWindowAffine(const Sightline& line) {
-    const auto seenBy = [](const ImageProjection& from, const WKSPoint& pixel, double height, const ImageProjection& in, WKSPoint& seen) {
+    const auto project = [](const ImageProjection& from, const WKSPoint& pixel, double height, const ImageProjection& to, WKSPoint& out) {
         WKSPointZ ground;
-        return from.toGround(pixel, height, ground) && in.toPixel(ground, seen);
+        return from.toGround(pixel, height, ground) && to.toPixel(ground, out);
     };
     const double low = line.z - line.unit;
     WKSPoint inRight, inLeft;
-    if (!seenBy(line.left, line.startLeft, low, line.right, inRight) || !seenBy(line.right, line.startRight, low, line.left, inLeft))
+    if (!project(line.left, line.startLeft, low, line.right, inRight) || !project(line.right, line.startRight, low, line.left, inLeft))
         return false;
     WKSPoint leftMove = line.startLeft - inLeft, rightMove = inRight - line.startRight;
     const auto isTooShort = [&] { return !(squared(leftMove) >= 1 && squared(rightMove) >= 1); };
     if (isTooShort()) {
         WKSPoint backLeft, backRight;
-        if (!seenBy(line.right, inRight, line.z, line.left, backLeft) || !seenBy(line.left, inLeft, line.z, line.right, backRight))
+        if (!project(line.right, inRight, line.z, line.left, backLeft) || !project(line.left, inLeft, line.z, line.right, backRight))
             return false;
         leftMove = backLeft - inLeft;
         rightMove = inRight - backRight;
@@ -109,17 +109,17 @@ HRESULT StereoPair::SnapToSurfaceFromDEM(WKSPointZ* point) {
     if (!point) return E_POINTER;
     RETURN_IF_FAILED(PreparedCorrelation());
     const auto sensor = query<ISensorXform>(m_leftXform);
-    const auto heights = query<IGeodataXform2>(m_leftXform);
-    const auto settings = query<IRasterXform>(m_leftXform);
+    const auto xform2 = query<IGeodataXform2>(m_leftXform);
+    const auto rasterXform = query<IRasterXform>(m_leftXform);
     ComPtr<IRaster> elevation;
-    if (!sensor || !heights || !settings || sensor->get_DEM(&elevation) < 0 || !elevation) return E_FAIL;
-    VARIANT_BOOL applied = VARIANT_FALSE;
+    if (!sensor || !xform2 || !rasterXform || sensor->get_DEM(&elevation) < 0 || !elevation) return E_FAIL;
+    VARIANT_BOOL oldSetting = VARIANT_FALSE;
     double z = 0;
-    settings->get_ApplyDEM(&applied);  // off while epipolar images are generated
-    settings->put_ApplyDEM(VARIANT_TRUE);
-    const HRESULT found = heights->GetZ(point->x, point->y, &z);
-    settings->put_ApplyDEM(applied);
-    if (found != S_OK) return E_FAIL;
+    rasterXform->get_ApplyDEM(&oldSetting);  // off while epipolar images are generated
+    rasterXform->put_ApplyDEM(VARIANT_TRUE);
+    const HRESULT status = xform2->GetZ(point->x, point->y, &z);
+    rasterXform->put_ApplyDEM(oldSetting);
+    if (status != S_OK) return E_FAIL;
     point->z = z;
     return S_OK;
 }
@@ -166,21 +166,21 @@ HRESULT StereoPair::SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* resu
 
 // The last stage, at full resolution.
 HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line, ICancelTracker* tracker, int32_t& result) {
-    double from = line.z;
+    double searchStart = line.z;
     const SearchPlan narrow(windowSettings(), steps, 1);
     LastLayerVerticalCorrelation(narrow, line, result);
     // Keeps the previous result unless the new score is at least `minScore`.
     const auto searchAbout = [&](const SearchPlan& plan, double height, int32_t minScore) {
-        const double found = line.z;
+        const double oldZ = line.z;
         int32_t score = 0;
         line.z = height;
         LastLayerVerticalCorrelation(plan, line, score);
         const bool isGood = score >= minScore;
         if (isGood) {
             result = score;
-            from = height;
+            searchStart = height;
         } else {
-            line.z = found;
+            line.z = oldZ;
         }
         return isGood;
     };
@@ -197,7 +197,7 @@ HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line
     }
     // If the best match is at the end of the searched heights, its peak is beyond that.
     const double reach = steps * line.heightStep * (1 - 1e-9);
-    for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(narrow, line.z, result); ++round) {}
+    for (int round = 0; round < 4 && std::abs(line.z - searchStart) >= reach && searchAbout(narrow, line.z, result); ++round) {}
     return S_OK;
 }
 
@@ -215,10 +215,10 @@ HRESULT StereoPair::LastLayerVerticalCorrelation(const SearchPlan& plan, Sightli
     ImageRegion strips[2];
     std::unique_ptr<uint16_t[]> buffers[2];
     for (const Image& image : {left(), right()}) {
-        const LineInImage along = line.in(image.side ? line.left : line.right);
+        const LineInImage project = line.in(image.side ? line.left : line.right);
         const double reach = plan.steps * line.heightStep;
         WKSPoint ends[2];
-        if (!along(line.z + reach, ends[0]) || !along(line.z - reach, ends[1])) return E_FAIL;
+        if (!project(line.z + reach, ends[0]) || !project(line.z - reach, ends[1])) return E_FAIL;
         int32_t margin = std::max(plan.halfWidth, plan.halfHeight) + plan.lateralRadius + 1;
         if (!image.side && settings.affine)
             margin = 2
@@ -232,9 +232,9 @@ HRESULT StereoPair::LastLayerVerticalCorrelation(const SearchPlan& plan, Sightli
             return E_FAIL;
         }
         ImageRegion& region = strips[image.side + 1];
-        const ImageRegion kept = image.region(0);
-        if (m_regionalBuffers && SearchRegion{kept.left, kept.top, kept.width, kept.height}.contains(strip)) {
-            region = kept;
+        const ImageRegion oldRegion = image.region(0);
+        if (m_regionalBuffers && SearchRegion{oldRegion.left, oldRegion.top, oldRegion.width, oldRegion.height}.contains(strip)) {
+            region = oldRegion;
             continue;
         }
         auto& buffer = buffers[image.side + 1];
@@ -252,17 +252,17 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
     const WindowSettings settings = windowSettings();
     const double range = 3.0 * m_topLevelSteps * (1 << m_topLevel) * line.heightStep;
     for (const Image& image : {left(), right()}) {
-        const LineInImage along = line.in(image.side ? line.left : line.right);
+        const LineInImage project = line.in(image.side ? line.left : line.right);
         ProjectedLine picture{.lowest = {}, .start = image.side ? line.startLeft : line.startRight, .highest = {}};
         double reach = range;  // halved until both ends can be projected
-        while (!along(line.z - reach, picture.lowest) || !along(line.z + reach, picture.highest))
+        while (!project(line.z - reach, picture.lowest) || !project(line.z + reach, picture.highest))
             if ((reach /= 2) < line.heightStep) return E_FAIL;
-        WindowSettings own = settings;
-        if (image.side) own.affine = nullptr;
-        const SearchRegion region = regionAbout(picture, image.width, image.height, m_topLevel, m_topLevelSteps, own, !image.side);
+        WindowSettings window = settings;
+        if (image.side) window.affine = nullptr;
+        const SearchRegion region = regionAbout(picture, image.width, image.height, m_topLevel, m_topLevelSteps, window, !image.side);
         if (isCancelled(tracker, result)) return E_FAIL;
-        const ImageRegion kept = image.region(0);
-        if (SearchRegion{kept.left, kept.top, kept.width, kept.height}.contains(region)) continue;  // loaded for the previous point
+        const ImageRegion buffer = image.region(0);
+        if (SearchRegion{buffer.left, buffer.top, buffer.width, buffer.height}.contains(region)) continue;  // loaded for the previous point
 
         auto* const levels = image.levelPixels.levels;
         image.levelWidth[0] = image.levelHeight[0] = 0;  // holds nothing until the read has succeeded
