@@ -396,7 +396,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
 
 int main(int count, char** arguments) {
     try {
-        setenv("GDAL_ERROR_ON_LIBJPEG_WARNING", "TRUE", 0);  // otherwise the rest of a truncated photograph is grey
+        setenv("GDAL_ERROR_ON_LIBJPEG_WARNING", "TRUE", 0);  // makes reading a truncated photograph fail: its rest would be grey
         const bool hasCell = count > 1 && std::string_view(arguments[1]).find_first_not_of("0123456789.") == std::string_view::npos;
         double cell = hasCell ? numberOf(arguments[1]) : 0;
         const std::vector<fs::path> paths(arguments + (hasCell ? 2 : 1), arguments + count);

@@ -72,7 +72,7 @@ void GeodatabaseRasterDataset::setName(const wchar_t* newName) {
 HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
     if (!owner || !datasetName || !*datasetName) return E_INVALIDARG;
     const HRESULT result = answered([&] {
-        const ComPtr<IWorkspace> newOwner(owner);  // they may be this dataset's own
+        const ComPtr<IWorkspace> newOwner(owner);  // copies, because the arguments may be members of this dataset
         const BString newName(datasetName);
         Close();
         workspace = newOwner;

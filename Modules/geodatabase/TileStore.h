@@ -24,7 +24,7 @@ struct WrittenPixels;
 // changes.
 class TileStore final : public PixelStore {
 public:
-    // use: the lock that prevents the raster from being deleted. Once it is released, the store returns E_PENDING.
+    // useLock: prevents the raster from being deleted. Once it is released, the store returns E_PENDING.
     TileStore(IWorkspace* workspace, const wchar_t* name, const StoredGrid& grid, const std::shared_ptr<tables::TableLock>& useLock);
     ~TileStore() override;
     const StoredGrid& Grid() const { return grid; }

@@ -244,7 +244,7 @@ std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, b
         extras.hasGrid = take(names.noGrid).IsEmpty();
         extras.skipFactorX = int32_t(std::clamp(number(names.skipFactorX, 1), 1.0, 1e9));
         extras.skipFactorY = int32_t(std::clamp(number(names.skipFactorY, 1), 1.0, 1e9));
-        if (isLine && i == 0) {  // otherwise they belong to the caller
+        if (isLine && i == 0) {  // elsewhere, properties with these names are the caller's
             extras.cellWidth = number(names.cellWidth, 0);
             extras.cellHeight = number(names.cellHeight, 0);
         }

@@ -52,7 +52,7 @@ public:
     }
     HRESULT Add(IDimensionalDefinition* item) override { return item ? guarded([&] { items.emplace_back(item); }) : E_INVALIDARG; }
 
-    // Each wanted item must match one of these; the others are ignored.
+    // Each item of the definition must match one of this slice, whose other items are ignored.
     HRESULT GetSliceScore(IMultidimensionalDefinition* definition, float* score) override {
         RETURN_IF_FAILED(answer(0, score));
         return guarded([&]() -> HRESULT {

@@ -98,7 +98,7 @@ cv::Mat opened(const cv::Mat& heights, int radius) {
     cv::Mat result = morphed(morphed(coarse, cv::MORPH_ERODE, window), cv::MORPH_DILATE, window);
     if (times == 1) return result;
     cv::resize(result, result, heights.size(), 0, 0, cv::INTER_LINEAR);
-    result = morphed(result, cv::MORPH_DILATE, cv::Mat::ones(2 * times + 1, 2 * times + 1, CV_8U));  // to the edges of what is left
+    result = morphed(result, cv::MORPH_DILATE, cv::Mat::ones(2 * times + 1, 2 * times + 1, CV_8U));  // restores the edges of the surfaces
     return cv::min(result, heights);
 }
 

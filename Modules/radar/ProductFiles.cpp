@@ -180,7 +180,7 @@ String MakeImageSource(const std::vector<ImageBand>& bands, const std::vector<Ti
                 || (dataset
                     && (size("rasterXSize") != dataset.attribute("rasterXSize").as_int()
                         || size("rasterYSize") != dataset.attribute("rasterYSize").as_int())))
-                return String(("missing or unreadable image: " + file).c_str());  // no file name: GDAL repeats it in its message
+                return String(("missing or unreadable image: " + file).c_str());  // a text that GDAL cannot open and repeats in its message
             if (dataset) continue;
             dataset = result.append_copy(image->first_child());
             while (dataset.remove_child("VRTRasterBand")) {}

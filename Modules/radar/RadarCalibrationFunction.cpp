@@ -85,7 +85,7 @@ double sigmaShare(int32_t quantity, double angle) {
     return quantity == norvRadarBetaNought ? std::sin(radians) : quantity == norvRadarGammaNought ? std::cos(radians) : 1;
 }
 
-// By one factor, which gives the product's own quantity. The others follow from the incidence angles: one per column, or one for all.
+// By one factor, which gives the quantity `source`. The others follow from the incidence angles: one per column, or one for all.
 HRESULT calibrateByFactor(double factor, int32_t source, int32_t target, const std::vector<double>& angles, CalibrateBlock& calibrate) {
     if (!std::isfinite(factor) || factor <= 0) return E_FAIL;
     std::vector<double> factors{factor};
@@ -182,7 +182,7 @@ private:
 
     const ComPtr<IRaster> raster;
     std::mutex lock;
-    std::map<std::vector<int32_t>, std::vector<ComPtr<IRasterFunctionHelper>>> idleHelpers;  // by the bands that they show
+    std::map<std::vector<int32_t>, std::vector<ComPtr<IRasterFunctionHelper>>> idleHelpers;  // by the bands that they read
 };
 
 class RadarCalibrationFunction final : public StoredByClass<RadarCalibrationFunction, PixelFunction, IConcurrentFunction> {

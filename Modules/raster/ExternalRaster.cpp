@@ -12,7 +12,7 @@ class ExternalRaster final : public Raster {
 public:
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_GeneralRaster, clsid); }
     using Raster::Read;
-    // the asking raster filters the result itself
+    // the raster that calls this filters the result itself
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override { return ReadBasic(topLeft, block); }
     HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
 

@@ -19,7 +19,7 @@ std::shared_ptr<GDALMDArray> positionsAlong(const GDALDimension& dimension) {
     return isAlong ? array : nullptr;
 }
 
-static bool hasPositions(const GDALMDArray* axis) {  // otherwise each pixel has its own, or there are only names
+static bool hasPositions(const GDALMDArray* axis) {  // false if each pixel has its own position, or if the axis only has names
     return axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC;
 }
 

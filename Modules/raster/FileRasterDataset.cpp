@@ -41,7 +41,7 @@ HRESULT objectPath(const String& path, String& gdalPath, cloud::StoreSettingsPtr
     BString part1, part2, part3, root;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_CloudStoreConnector, connector));
     if (const HRESULT status = connector->Open(BString(path), 0); FAILED(status))
-        return status == DATASET_E_MISSING ? S_OK : status;  // only named like one
+        return status == DATASET_E_MISSING ? S_OK : status;  // the path is not in a store
     RETURN_IF_FAILED(connector->get_Storage(&storage));
     RETURN_IF_FAILED(connector->get_Part1(&part1));
     RETURN_IF_FAILED(connector->get_Part2(&part2));

@@ -112,7 +112,7 @@ DatasetChanges FileRasterDataset::takeChanges() {
         entry.flags = band->TakeChanges();
         BString bandName;
         if (entry.flags & StoredRasterBand::NameChange && SUCCEEDED(band->get_Bandname(&bandName))) entry.name = String(bandName);
-        if (!band->HasPendingEdits()) {  // only visible here: statistics in the file are then deleted, not replaced
+        if (!band->HasPendingEdits()) {  // statistics that include pending edits are not stored: those in the file are deleted instead
             if (entry.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&entry.statistics);
             if (entry.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&entry.histogram);
         }
@@ -204,7 +204,7 @@ HRESULT FileRasterDataset::storeAll() {
         if (changes.supportData) storedSupportData = *changes.supportData;
         return slicesStatus;
     }
-    // Computing statistics succeeds even if they cannot be stored.
+    // Computing statistics succeeds even if there is no permission to store them. Other failures are returned.
     const bool isOnlyMeasured = changes.HasOnlyStatistics() && status == STG_E_ACCESSDENIED;
     restoreChanges(std::move(changes));
     if (isOnlyMeasured) return slicesStatus;

@@ -19,7 +19,7 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     RETURN_IF_FAILED(guarded([&] {
         const String source(datasetName);
         path = workspaces::locationOf(this);
-        const bool isFile = !path.IsEmpty() && !documentPath().IsEmpty();  // "PG:1.tif" in its folder
+        const bool isFile = !path.IsEmpty() && !documentPath().IsEmpty();  // "PG:1.tif" may be a file in its folder
         const char* const reason = isFile ? nullptr : whyNoSource(source.ToUtf8());
         return reason ? reportFailure(STG_E_ACCESSDENIED, source.Left(source.Find(L':')), reason) : S_OK;  // what follows may be a password
     }));

@@ -282,7 +282,7 @@ void RasterXformer::locate(const RasterRequest& grid, const Native& native, doub
         // At small scales, a pixel covers many native ones: the tolerance is relative to its size.
         const double pixelSize = mayHideSome ? 1 : std::max(1., std::min(spacing(positions, 1, 0), spacing(positions, 0, 1)));
         if (isSmooth && error <= tolerance * pixelSize && !(mayHideSome && std::isnan(positions.nodes[0].x))) return;
-        isSmooth &= error < native.width / 4.0;  // otherwise neighbours are at opposite edges of the world
+        isSmooth &= error < native.width / 4.0;  // a larger error means that neighbours are at opposite edges of the world
     }
 }
 

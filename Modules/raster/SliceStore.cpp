@@ -338,7 +338,7 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
             uint8_t* const first = corner + size_t(top) * line;
             std::swap_ranges(first, first + size_t(window.width) * pixel, corner + size_t(bottom) * line);
         }
-    if (noData.IsEmpty() && !variable.noData.IsEmpty())  // otherwise the dataset does this
+    if (noData.IsEmpty() && !variable.noData.IsEmpty())  // the dataset masks a value that all variables share
         Mask(plane.mask, plane.data, plane.type, variable.noData, int32_t(plane.count()));
     for (const double other : variable.otherNoData) Mask(plane.mask, plane.data, plane.type, Variant(other), int32_t(plane.count()));
     if (std::isinf(variable.least) && std::isinf(variable.most)) return S_OK;

@@ -49,7 +49,7 @@ void StoredRasterBand::Rename(const String& newName) {
 void StoredRasterBand::DropStatistics() {
     dataset.CountPixelChange();
     {
-        std::lock_guard guard(lock);  // not while the dataset stores it
+        std::lock_guard guard(lock);  // released before the dataset stores the change
         uniqueValues.reset();
         statsHistogram.reset();
         analysisStatsHistogram.reset();

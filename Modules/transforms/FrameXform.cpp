@@ -66,7 +66,7 @@ struct Distortion {
         const WKSPoint ideal = film;
         film = applied(film);
         if (rr < limit / 2) return true;
-        WKSPoint back = film;  // near the turn, tangential distortion can make the position ambiguous
+        WKSPoint back = film;  // near the limit, tangential distortion can make the position ambiguous
         return undistort(back) && std::abs(back.x - ideal.x) + std::abs(back.y - ideal.y) < 1e-3;
     }
     bool isNone() const { return k == decltype(k){}; }

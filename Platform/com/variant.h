@@ -13,7 +13,7 @@ enum : VARTYPE {
     VT_EMPTY = 0,  // no value; as a raster's NoData value: the raster has none
     VT_NULL = 1,  // database null; as a raster's NoData value: query the bands
     VT_I2 = 2, VT_I4 = 3, VT_R4 = 4, VT_R8 = 5, VT_CY = 6, VT_DATE = 7, VT_BSTR = 8,
-    VT_DISPATCH = 9,  // stored like VT_UNKNOWN, but never treated as an object value
+    VT_DISPATCH = 9,  // stored like VT_UNKNOWN, but Variant::Object() returns null for it
     VT_BOOL = 11, VT_VARIANT = 12, VT_UNKNOWN = 13, VT_DECIMAL = 14,
     VT_I1 = 16, VT_UI1 = 17, VT_UI2 = 18, VT_UI4 = 19, VT_I8 = 20, VT_UI8 = 21, VT_INT = 22, VT_UINT = 23,
     VT_ARRAY = 0x2000, VT_BYREF = 0x4000

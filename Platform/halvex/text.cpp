@@ -87,7 +87,7 @@ std::u16string ToUtf16(const wchar_t* text) {
         const char32_t code = char32_t(*text);
         if (code < 0x10000) units += char16_t(code);
         else if (code < 0x110000) units += {char16_t(0xD800 + ((code - 0x10000) >> 10)), char16_t(0xDC00 + (code & 0x3FF))};
-        else units += {char16_t(Replacement), char16_t(Replacement)};  // as long as Utf16Length returns
+        else units += {char16_t(Replacement), char16_t(Replacement)};  // two units, as Utf16Length counts
     }
     return units;
 }

@@ -315,7 +315,7 @@ bool VFileNGInline::CompactFile(bool) {
     if (old.mode != 1) { old.error = accessDenied; return false; }
     const std::string name = HostPath(old.path), newPath = name + ".new";
     State compact;
-    unlink(newPath.c_str());  // a link there would be followed
+    unlink(newPath.c_str());  // left by an interrupted compaction; O_EXCL would fail
     bool done = compact.make(newPath, old.records, O_EXCL);
     std::vector<uint8_t> bytes;
     for (int32_t number = 1; done && number <= old.records; ++number) {

@@ -188,7 +188,7 @@ bool DeleteFileW(const wchar_t* path) {
         if (!TakeLock(file, LOCK_EX | LOCK_NB)) { Sleep(1); continue; }
         struct stat fileStat;
         fstat(file, &fileStat);
-        const bool isThere = lstat(host.c_str(), &pathStat) == 0 && sameFile(pathStat, fileStat);  // otherwise another process was faster
+        const bool isThere = lstat(host.c_str(), &pathStat) == 0 && sameFile(pathStat, fileStat);  // false: another process replaced it
         return isThere && unlink(host.c_str()) == 0;
     }
     return false;

@@ -88,7 +88,7 @@ void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* 
         sine /= length;
         cosine /= length;
         up = z + dent * sine * sine * sine;
-        // close to the centre no latitude is the right one, but each is below 90 degrees
+        // near the Earth's centre the latitude is ambiguous; this keeps it below 90 degrees
         out = std::max(distance - bulge * cosine * cosine * cosine, 1e-9);
         sine = up * flat;
         cosine = out;

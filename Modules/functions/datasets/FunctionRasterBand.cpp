@@ -101,7 +101,7 @@ HRESULT FunctionRasterBand::CreateDefaultRaster(IRaster** raster) {
     return dataset.PrepareRaster(*raster);
 }
 
-// Delegated to the dataset
+// Copying the band, and the attribute table, which is the dataset's
 
 HRESULT FunctionRasterBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) {
     return copyAs(FunctionRasterDataset::copyFormat, copyName, workspace, copy);

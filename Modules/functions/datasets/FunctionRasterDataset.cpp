@@ -161,7 +161,7 @@ HRESULT FunctionRasterDataset::bind() {
     const Flag binding(isBinding);
     if (!claim.take(content->function.get())) {
         const auto copy = copyFunction(content->function.get());
-        if (!claim.take(copy.get())) return E_NOINTERFACE;  // a function that cannot be stored serves one dataset only
+        if (!claim.take(copy.get())) return E_NOINTERFACE;  // a function that cannot be copied serves one dataset only
         content->function = copy;
     }
     const ComPtr<IRasterFunction> function = content->function;
@@ -428,7 +428,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** result) {
     return whenBound(*this, result, [&] { return BasicRasterDataset::get_PropertySet(result); });
 }
 
-HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // that of the function: another dataset has registered it
+HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // the function's table, set up by the dataset that it belongs to
     RETURN_IF_FAILED(answer(nullptr, table));
     ComPtr<IUnknown> tableObject;
     if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&tableObject);

@@ -179,7 +179,7 @@ private:
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
     ComPtr<IMultidimensionalInfo> slices() const;
-    // property of the first variable: functions return it for inputs with several; empty: none
+    // Property of the first variable, which functions also return if the input has several; empty: none.
     Variant firstVariableProperty(BSTR name) const;
 
     HRESULT read(IPnt* topLeft, IRaster* outputGrid, std::span<const int32_t> bandIndexes, IPixelBlock* block);

@@ -240,7 +240,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
         folder = newFolder;
         const std::filesystem::path oldFolder = HostPath(Folder()), base = folderOf(stream);
         std::error_code error;
-        if (!base.empty() && base.filename() == oldFolder.filename() && !std::filesystem::exists(oldFolder, error))  // moved with the file that refers to it
+        if (!base.empty() && base.filename() == oldFolder.filename() && !std::filesystem::exists(oldFolder, error))  // both were moved
             RETURN_IF_FAILED(put_Path(BString(String((base / file.ToUtf8()).c_str()))));
         PassBasePath(Folder());
         return S_OK;

@@ -17,7 +17,8 @@ public:
     // folder is found after both were moved. In version 1, the base folder is the file's folder.
     HRESULT SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const;
     HRESULT LoadContent(IStream* stream, int16_t version);  // a failure leaves the old content
-    String InputFolderFor(IStream* stream) const;  // base folder of relative paths; empty: the file's folder, wherever that is moved
+    // base folder of relative paths; empty: the folder that contains the file, even after a move
+    String InputFolderFor(IStream* stream) const;
     static int16_t VersionWith(const String& inputFolder) { return inputFolder.IsEmpty() ? 1 : 2; }
     HRESULT MakeProperties();  // creates the property set unless there is one
     void PassBasePath(const wchar_t* path) const;  // sets the base path in the function tree, but not in and below argument sets with one

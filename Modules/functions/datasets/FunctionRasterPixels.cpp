@@ -314,7 +314,7 @@ HRESULT FunctionRasterDataset::prepareSource(IRaster2* raster) {
     ComPtr<IRaster> rasterCopy;
     RETURN_IF_FAILED(CloneAs(source->raster.get(), &rasterCopy));
     const auto props = query<IRasterProps>(rasterCopy);
-    RETURN_IF_FAILED(props->put_Extent(extent.get()));  // only this part exists in every spatial reference in which the output does
+    RETURN_IF_FAILED(props->put_Extent(extent.get()));  // the rest of the source may be outside the area of the spatial reference
     RETURN_IF_FAILED(props->put_SpatialReference(mapReference.get()));
     RETURN_IF_FAILED(query<IRaster2>(rasterCopy)->get_GeodataXform(&source->toMap));
     source->mapReference = mapReference;

@@ -152,7 +152,7 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
     if (!(isBandName && datasetsNaming)
         && found(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value)) {
         if (Variant(*value) != firstVariableProperty(key)) return S_OK;
-        VariantClear(value);  // rasters know which variable they show
+        VariantClear(value);  // rasters then use the property of the variable that they select
     }
     if (!isBandName) return BasicRasterDataset::GetBandProperty(key, band, value);
     BString bandName;

@@ -169,7 +169,7 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
     RETURN_IF_FAILED(projectShapes(reference.get(), std::min(cellWidth, cellHeight)));
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
     const WKSEnvelope bounds{left, top - plane.height * cellHeight, left + plane.width * cellWidth, top};
-    std::vector<double> cells(plane.count(), NAN);  // the last shape on each
+    std::vector<double> cells(plane.count(), NAN);  // index of the last shape on each cell, then its value
     const double fullTurn = GetFullTurn(reference.get());
     // grids begin at any longitude, and a shape may lie at both ends
     for (int32_t shift = fullTurn ? -1 : 0; shift <= (fullTurn ? 1 : 0); ++shift)

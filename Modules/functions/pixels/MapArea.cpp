@@ -176,7 +176,7 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     // grids begin at any longitude, and an area may lie at both ends
     for (int32_t shift = fullTurn ? -1 : 0; shift <= (fullTurn ? 1 : 0); ++shift) {
         const auto shiftedBox = makeEnvelope(bounds.xmin + shift * fullTurn, bounds.ymin, bounds.xmax + shift * fullTurn, bounds.ymax);
-        // nothing is left of an area beyond the coordinate system
+        // the outline is empty if the area is outside the spatial reference
         if (outline.Init(cellWidth, cellHeight, shiftedBox.get(), -1, 0) == E_PENDING) break;
         for (Run run; outline.Next(&run) == S_OK;) {
             const int32_t first = std::max(run.col0, 0), end = std::min(run.col1, width - 1) + 1;

@@ -35,8 +35,8 @@ private:
     HRESULT selectSliceOf(IRaster* grid);
     HRESULT selectSlice(IMultidimensionalDefinition* slice);
 
-    ComPtr<IMultidimensionalInfo> info;  // of the wanted variables; empty for plain data
-    ComPtr<IMultidimensionalDefinition> variables, lastSelection, inputSelection;  // the variables; the last raster's selection; that of the input
+    ComPtr<IMultidimensionalInfo> info;  // of the selected variables; empty for plain data
+    ComPtr<IMultidimensionalDefinition> variables, lastSelection, inputSelection;  // lastSelection: that of the last requesting raster
     std::vector<ComPtr<IMultidimensionalDefinition>> bandSlices;
 };
 
@@ -182,7 +182,7 @@ HRESULT MultidimensionalFunction::define(RasterFunctionArguments&, IRasterInfo* 
     return output->put_BandCount(int32_t(bandSlices.size()));
 }
 
-// Selects the slice of the requesting raster among the wanted variables. The selection of a raster with other data is ignored.
+// Selects the slice of the requesting raster among the selected variables. The selection of a raster with other data is ignored.
 HRESULT MultidimensionalFunction::selectSliceOf(IRaster* grid) {
     ComPtr<IMultidimensionalDefinition> definition, selection = variables;
     if (const auto cube = info ? query<IMultidimensionalRaster>(grid) : nullptr) cube->get_MultidimensionalDefinition(&definition);

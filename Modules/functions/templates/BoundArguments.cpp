@@ -85,7 +85,7 @@ HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Varia
     const auto openPath = [&](const wchar_t* folder) {
         if (const auto input = isDataset && output.IsText() ? DatasetNameAt(output.Text(), folder) : nullptr) output = Variant(input);
     };
-    if (!value.IsEmpty()) {  // set by the caller; only templates cannot be the input of a function
+    if (!value.IsEmpty()) {  // set by the caller; templates are resolved, since functions cannot read them
         if (query<IFunctionTemplate>(value.Object()) && !query<IRasterFunctionVariable>(value.Object())) return resolve(value, output);
         output = value;
         openPath(BasePathOf(callerValues.get()));

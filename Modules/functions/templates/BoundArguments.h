@@ -14,7 +14,7 @@ public:
     ~BoundArguments();
     BoundArguments(const BoundArguments&) = delete;
 
-    HRESULT bind(IUnknown* templateArguments, ComPtr<IUnknown>& output);  // own: the template's arguments; null: `output` is `callerValues`
+    HRESULT bind(IUnknown* templateArguments, ComPtr<IUnknown>& output);  // without template arguments, `output` is `callerValues`
     const String& missing() const { return missingName; }  // the dataset variable whose missing value made `bind` fail
 
 private:

@@ -193,7 +193,7 @@ bool isSame(const std::optional<double>& value, const std::optional<double>& oth
 // A NoData value that no pixel has. It is stored in the side-car if the file's own value would apply although the band has none.
 double impossibleNoData(GDALRasterBand* band) { return GDALDataTypeIsFloating(band->GetRasterDataType()) ? NAN : 4294967296.0; }
 
-// value: the band's own. told: what other programs see instead.
+// value: the band's own. gdalValue: what other programs see instead.
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& gdalValue, bool asItem) {
     int hasNoData = FALSE;
     band->GetNoDataValue(&hasNoData);
@@ -327,7 +327,7 @@ void writeInterpretation(GDALDataset& dataset) {
     std::vector<GDALColorInterp> colors;  // names take precedence: many programs declare any three bands as red, green and blue
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALColorInterp& color = colors.emplace_back(GDALGetColorInterpretationByName(band->GetDescription()));
-        if (color == GCI_AlphaBand && band->GetDescription() != std::string_view("Alpha")) color = GCI_Undefined;  // angles, maybe
+        if (color == GCI_AlphaBand && band->GetDescription() != std::string_view("Alpha")) color = GCI_Undefined;  // e.g. an angle
         const auto bandProperties = propertiesOfBand(properties.get(), band->GetBand() - 1, false);
         if (!bandProperties) continue;
         Variant interpretation, units;
@@ -464,7 +464,7 @@ bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasO
 // Next to a file that is not updated, each driver stores something else: our own item applies, and GDAL's value is for other programs.
 CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     const bool updates = dataset.GetAccess() == GA_Update;
-    std::vector<std::optional<double>> values;  // for bands that are not changed, as stored, maybe by others
+    std::vector<std::optional<double>> values;  // of unchanged bands: as stored, possibly by another program
     for (size_t i = 0; i < bands.size(); ++i) {
         GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
         const std::optional<double> oldValue = readNoData(band);

@@ -30,7 +30,7 @@ std::optional<double> readNoData(GDALRasterBand* band);
 std::optional<double> foreignNoData(GDALRasterBand* band);  // the value that other programs treat as NoData, if it is not the band's own
 CPLErr overrideFileNoData(GDALDataset& target);  // for other programs: overrides foreignNoData in the side-car by a value that no pixel has
 // Variables of climate data may have further values for missing pixels: those that they list, and the format's default if they specify no
-// fill value. known: the value that GDAL reports. It is not returned, since another one may be set instead.
+// fill value. gdalValue: the value that GDAL reports. It is not returned, since another one may be set instead.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
 std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue);
 double withFullPrecision(double noData);  // returns ±FLT_MAX or ±DBL_MAX for values close to them: headers may contain only some digits

@@ -203,7 +203,7 @@ bool removeTiffDirectories(const std::string& tiff, const std::set<uint64_t>& un
         for (size_t i = 0; i < offsetSize; ++i, value >>= 8) bytes[isSwapped ? offsetSize - 1 - i : i] = uint8_t(value);
         return VSIFSeekL(file.get(), position, SEEK_SET) == 0 && VSIFWriteL(bytes, 1, offsetSize, file.get()) == offsetSize;
     };
-    uint64_t lastLink = isLarge ? 8 : 4, next = 0, entries = 0;  // kept: the last link that stays. It follows a directory.
+    uint64_t lastLink = isLarge ? 8 : 4, next = 0, entries = 0;  // lastLink: offset of the last link that stays, at first in the header
     if (!get(lastLink, offsetSize, next)) return false;
     for (int count = 0; count < 65536; ++count) {
         if (next && !get(next, countSize, entries)) return false;
@@ -297,7 +297,7 @@ HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, c
     for (GDALRasterBand* band : dataset.GetBands())
         if (const auto& value = noData[size_t(band->GetBand()) - 1])
             static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetNoDataValue(*value);
-    if (SUCCEEDED(status)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    if (SUCCEEDED(status)) VSIUnlink((file + ".ovr").c_str());  // built before the raster had a mask
     areFresh = isTiff && !areDeleted;
     if (areDeleted || FAILED(status)) {  // whatever is left of the levels would be used
         if (isTiff) areUnwanted = true;
@@ -437,7 +437,7 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (areInside && !MustGoFirst(dataset, pixels, plan)) {
         const GdalErrors errors;
         GDALRasterBand* const level = dataset.GetRasterBand(1)->GetOverview(0);
-        // Otherwise other threads may store blocks while GDAL changes the file. Not if levels are in an old .aux: then new ones are built
+        // Keeps other threads from storing blocks while GDAL changes the file. Not if levels are in an old .aux: then new ones are built
         // inside the file, which accepts none right after pixels.
         if (level && level->GetDataset()) storeBlocks(dataset);
         const HRESULT status = BuildInside(dataset, file, plan);

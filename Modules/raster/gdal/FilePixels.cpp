@@ -211,7 +211,7 @@ bool FilePixels::Describe(GDALDataset& dataset) {
     block = findBlock(dataset, *band);
     int blockWidth = 0, blockHeight = 0;
     band->GetBlockSize(&blockWidth, &blockHeight);
-    if (blockWidth > 0 && blockHeight > 0)  // otherwise there are no pixels
+    if (blockWidth > 0 && blockHeight > 0)  // 0: there are no pixels
         lineBytes = DIV_ROUND_UP(width, blockWidth) * (int64_t(blockWidth) * bytesPerPixel(type) + overheadBytes / blockHeight) * bandCount;
     for (int32_t i = 0; i < band->GetOverviewCount() && !failedReads; ++i) {  // GDAL crashes on levels that it failed to read
         GDALRasterBand* overview = band->GetOverview(i);
@@ -262,7 +262,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     // GDAL's threads would write dirty ones to make room, block each other, and might never end.
     constexpr int64_t few = 4 << 20;  // bytes
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
-    const bool areKept = bandInterleaved || bandCount < 128;  // otherwise GDAL decompresses a block per band, unless it was the last one
+    const bool areKept = bandInterleaved || bandCount < 128;  // with more, GDAL decompresses a block per band, unless it was the last one
     const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : areKept ? std::max<int64_t>(few / size, 1) : 1;
     // Remote blocks (size 0) would be fetched again for the next request, and levels may be compressed. What was written may still be in
     // GDAL's cache.
@@ -343,7 +343,7 @@ HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::
         // The rest of a storage block is written later. If GDAL's cache has dropped it by then, it is compressed again, and the file grows.
         if (!isBlock) growCacheFor(std::max(window.height, blockHeight) * lineBytes);
         PinnedBlock pinnedBlock;
-        if (isBlock) pinnedBlock.Hold(targets, column, row);  // otherwise a thread that stores older pixels might be the last
+        if (isBlock) pinnedBlock.Hold(targets, column, row);  // keeps threads with older pixels from storing theirs last
         else if (!pinnedBlock.Prepare(sharedBands, column, row)) return STG_E_WRITEFAULT;
         for (const BandPlane& source : bands) {
             GDALRasterBand* const band = dataset.GetRasterBand(source.band + 1);

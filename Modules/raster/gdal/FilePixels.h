@@ -51,7 +51,7 @@ struct FilePixels {
     HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
 
 private:
-    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t edge);  // line: bytes per row; left: no windows are expected above it
+    HRESULT storeFinished(GDALDataset& dataset, int64_t line, int32_t edge);  // line: bytes per row; edge: no windows are expected above it
     HRESULT storeLines(GDALDataset& dataset, int32_t end);  // stores dirty lines above the row `end`
 };
 

@@ -595,7 +595,7 @@ TEST(FilePixels, AreMissingForOthersByTheValueOfEachBand) {
     }
 }
 
-// A raster has a value for each band: the one that stands for none is not a height.
+// A raster has a NoData value for each band: the placeholder for a band without one must not hide a real height.
 TEST(FilePixels, AreMissingForOthersInABandWithoutAValueOfItsOwn) {
     const TemporaryFolder folder;
     const auto heights = makeFile(folder / "a.tif", {.columns = 4, .rows = 1, .bands = 2, .type = rstPixelS16,

@@ -60,7 +60,7 @@ void limitCache() {
     resizeCache(usualCache);
 }
 
-void growCacheFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // others need some too
+void growCacheFor(int64_t bytes) { if (4 * bytes > ownCache) resizeCache(4 * bytes); }  // other files need space, too
 void sizeCacheForNewFile(int64_t values) { if (values > usualCache) resizeCache(std::max<GIntBig>(usualCache, CacheReservation::Total())); }
 
 CacheReservation::CacheReservation(int64_t bytes) {

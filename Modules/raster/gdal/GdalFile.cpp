@@ -38,7 +38,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     for (int band = 1; file && needsLastRow && band <= description.bands; ++band)
         if (file->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
             file.reset();
-    // Otherwise the last row stays in GDAL's cache until the disk may be full.
+    // Writes the last row now: GDAL's cache would keep it until the disk may be full.
     if (file && description.format->traits.endsWithLastRow && (file->FlushCache(false), errors.Any())) file.reset();
     return file;
 }
@@ -135,10 +135,10 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }
     if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
-    if (!isCopied)  // otherwise GDAL uses leftovers of a deleted raster for the new one, and follows links
+    if (!isCopied)  // GDAL would use these leftovers of a deleted raster for the new one, and follow links
         for (const char* suffix : {".aux.xml", ".msk", ".ovr", ".vat.dbf", ".vat.cpg"}) VSIUnlink((name + suffix).c_str());
 
-    OpenFiles::Get().EndInherited();  // otherwise the parent's blocks are flushed first once the cache is full, and wait for its threads
+    OpenFiles::Get().EndInherited();  // in a forked process, a full cache would first flush the parent's blocks, and wait for its threads
     sizeCacheForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
     GDALDatasetUniquePtr file = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
@@ -348,7 +348,7 @@ HRESULT GdalFile::completeFile() {
         if (FAILED(status)) RasterFiles::RemoveUnfinished(copy);
         keep(status);
     }
-    if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // otherwise the edits are lost
+    if (!copy.empty() || !handles.IsReplaced()) handles.RememberIdentity();  // if another program has replaced the file, the edits are lost
     if (areHidden) {
         const HRESULT status = alterSideCar(ownShape(), overrideFileNoData);
         if (status != STG_E_ACCESSDENIED) keep(status);
@@ -428,7 +428,7 @@ void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
     if ((pixels.type != rstPixelF32 && pixels.type != rstPixelF64) || pixels.keepsEachNoData) return;
     const std::optional<double> sharedValue = sharedNoData(values, pixels.type);
     for (std::optional<double>& value : pixels.noData)
-        if (value != sharedValue) value.reset();  // other programs would treat it as data, and know that NaN is none
+        if (value != sharedValue) value.reset();  // other programs would treat this value as data, but recognise NaN
 }
 
 // Levels
@@ -487,7 +487,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         if (lackNoData) RETURN_IF_FAILED(moveNoDataIntoFile());
         return buildInside(plan);
     }
-    if (!plan.factors.empty()) {  // otherwise the levels would continue to show pixels that others overwrite meanwhile
+    if (!plan.factors.empty()) {  // others must not overwrite pixels while levels are built from them
         RETURN_IF_FAILED(handles.LockToRead());
         reader = handles.Open();
         if (!reader) return RASTER_E_OPEN;

@@ -140,7 +140,7 @@ private:
     FileLevels levels;
 
     // Which of these are set indicates the state of the file:
-    //              writer  unfinished  room
+    //              writer  unfinished  diskSpace
     //    new         x         x              until it is closed, which makes it whole or refusing
     //    whole                                until the next write: then it is edited
     //    edited      x         x        x     until it is closed, like a new one

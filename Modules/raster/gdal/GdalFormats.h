@@ -39,7 +39,7 @@ struct FormatTraits {
     Texts lossless = {};  // creation options, if the default changes pixels or does not support all of them
 
     // Formats that only copy
-    bool copyLosesNothing = false;  // the file can be written again without loss, unless its compression is lossy
+    bool copyLosesNothing = false;  // the format stores all pixels exactly, unless its compression is lossy
     bool copyKeepsLevels = false;
     const char* nameOption = nullptr;  // creation option for the name of the array inside, which is otherwise that of the unfinished file
 

@@ -166,7 +166,7 @@ int64_t GdalHandles::WritesSeen() const {
 }
 
 int64_t GdalHandles::CountWritesOfOthers(const GdalHandles* snapshot) const {
-    const bool isKnown = !writer && content != Content{};  // otherwise this process is writing
+    const bool isKnown = !writer && content != Content{};  // false while this process writes the file
     return writesSeen + (isKnown && (snapshot ? snapshot->content : contentOf(name)) != content);
 }
 

@@ -31,7 +31,7 @@ public:
 
     std::string Name() const;
     bool IsReplaced() const;  // another program has replaced it by another file
-    // now: another object for the same file, whose remembered state is used to save a disk access.
+    // snapshot: another object for the same file, whose remembered state is used to save a disk access.
     bool IsGone(const GdalHandles* snapshot = nullptr) const;  // replaced or deleted
     bool IsThere() const;  // not replaced or deleted; also true while one thread has exclusive access, and may be replacing it
     bool IsRewritten(const GdalHandles* snapshot = nullptr) const;  // by others, since it was last opened
@@ -52,7 +52,7 @@ public:
     HRESULT Lock();  // E_PENDING while another process writes the file, or has locked it to read, as HDF5 does
     void Unlock();
     HRESULT LockToRead();  // E_PENDING while another process writes the file; otherwise prevents that until Unlock
-    HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; releases the own lock
+    HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; releases this process's lock
     void RememberIdentity();  // of the file that has this name now, and its state, as this process has left it
     void Rename(const std::string& newName);
     int64_t CountWritesOfOthers(const GdalHandles* snapshot = nullptr) const;  // also those that new readers do not see yet
@@ -63,8 +63,8 @@ public:
     std::vector<GDALDatasetUniquePtr> TakeIdle();
     void Pause(std::chrono::steady_clock::time_point end);  // nobody gets a handle until Resume; those with one have until `end` to finish
     void Resume();
-    // Locks the mutex of all open files, for a thread that uses a handle. A thread that forks the process holds this mutex, and need not
-    // wait for the threads that wait here.
+    // Locks `openFiles`, for a thread that uses a handle. A thread that forks the process holds this mutex, and does not wait for threads
+    // blocked here.
     std::unique_lock<std::mutex> LockOpenFiles(std::mutex& openFiles) const;
     void ResetAfterFork(std::vector<std::shared_ptr<void>>& inherited);  // in a forked process, after a pause
 
@@ -101,7 +101,7 @@ private:
     GDALDatasetUniquePtr writer;
     bool isSpoilt = false;  // a read through the writer has failed: GDAL may have cached zeros instead of pixels
     int32_t readers = 0, exclusiveWaiters = 0;
-    bool isExclusive = false;  // by one thread alone
+    bool isExclusive = false;  // one thread has exclusive access
     mutable int32_t blockedThreads = 0;  // threads with a handle that wait in LockOpenFiles: a fork need not wait for them
     int64_t lastUse = 0;
 

@@ -428,7 +428,7 @@ HRESULT readGeoreferencing(GDALDataset& dataset, Georeferencing& result) {
     return result.xform->putref_SpatialReference(reference.get());
 }
 
-// text: WKT, empty for an unknown reference. known: the same for GDAL; null when it is unknown.
+// text: WKT, empty for an unknown reference. gdalRef: the same for GDAL; null if it is unknown.
 static CPLErr writeReference(GDALDataset& dataset, const std::string& text, const OGRSpatialReference* gdalRef) {
     CPLErr result = CE_None;
     const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), mustClear = !gdalRef && dataset.GetSpatialRef();

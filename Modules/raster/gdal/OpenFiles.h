@@ -37,7 +37,7 @@ public:
 
     // A process can open only some thousand files. If too few are left for those that are read here, the least recently used handles are
     // closed, many at a time; the next read opens the file again.
-    void CloseLeastRecentlyUsed(const GdalHandles* callerHandles = nullptr);  // opening: the handles that the calling thread uses
+    void CloseLeastRecentlyUsed(const GdalHandles* callerHandles = nullptr);  // callerHandles: those that the calling thread uses
     void LimitOpenHandles();  // calls CloseLeastRecentlyUsed once enough handles were used since the last call
     void EndInherited();  // in a forked process, before GDAL opens a file there
 

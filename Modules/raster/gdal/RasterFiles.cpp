@@ -234,7 +234,7 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* dataset, const st
                 if (const auto items = dataset->GetMetadata(domain)) camera.emplace_back(domain, CSLConstList(items));
     }
     const size_t listedCount = names.size();
-    if (isTiffName(main) && Exists(main))  // otherwise they may be meant for a raster that is still to come
+    if (isTiffName(main) && Exists(main))  // without a raster, they may be meant for one that is still to come
         for (const char* suffix : {".tfw", ".TFW"}) add(withoutSuffix(main) + suffix);
     for (const char* part : traits.parts) add(withCaseOnDisk(withoutSuffix(main) + "." + part));
     if (names.size() > listedCount && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
@@ -372,7 +372,7 @@ HRESULT RasterFiles::moveOver(const RasterFiles& oldFiles, const Moves& moves) c
     // their raster may themselves get its name.
     if (main != oldFiles.main + ".ovr") VSIUnlink((oldFiles.main + ".ovr").c_str());
     const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, main, oldFiles.main) || !Exists(main));
-    if (!isMoved && Exists(oldFiles.main) && (isFolder(main) || isFolder(oldFiles.main))) {  // a folder cannot replace another one by renaming
+    if (!isMoved && Exists(oldFiles.main) && (isFolder(main) || isFolder(oldFiles.main))) {  // renaming a folder cannot replace another
         if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, oldFiles.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
         removeEntry(main);
     }

@@ -17,7 +17,7 @@ public:
     static bool IsWritable(const std::string& path);
     static bool IsRemovable(const std::string& path);  // whether this process may move or remove it
 
-    // Lists the files that exist. `dataset`: the raster's GDAL dataset, if it is open. `headers`: extensions of header files that belong to an
+    // Lists the files that exist. `dataset`: its GDAL dataset, if it is open. `headers`: extensions of header files that belong to an
     // unfinished raster, whose files GDAL cannot list yet.
     explicit RasterFiles(const std::string& main, GDALDataset* dataset = nullptr, const std::vector<const char*>& headers = {});
     void Add(const RasterFiles& others);

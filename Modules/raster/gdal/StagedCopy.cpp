@@ -183,7 +183,7 @@ HRESULT StagedCopy::ChooseNoData(const std::vector<MaskedBand>& bands, FilePixel
         pixels.noData[size_t(band.pixels->GetBand()) - 1] = value;
     }
     if (isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR")))
-        options.SetNameValue("COMPRESS", "DEFLATE");  // otherwise it would be changed
+        options.SetNameValue("COMPRESS", "DEFLATE");  // lossy compression would change the NoData value
     if (EQUAL(format.driver, "JP2OpenJPEG")) options.SetNameValue("REVERSIBLE", "YES").SetNameValue("QUALITY", "100");
     pixels.losesNoData = false;
     return S_OK;

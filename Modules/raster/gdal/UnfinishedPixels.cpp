@@ -306,7 +306,7 @@ HRESULT UnfinishedPixels::markMissingPixels(GDALDataset& dataset, const std::str
     const std::optional<double> sharedValue = sharedNoData(pixels.noData, pixels.type);
     for (int32_t band = 0; band < pixels.bandCount && !pixels.losesNoData; ++band)  // other programs read only the mask
         if (const auto& value = pixels.MissingValue(band)) RETURN_IF_FAILED(treatAsMissing(dataset, band, *value));
-        else if (removeSideCarNoData(maskedBands[size_t(band)].pixels) && sharedValue)  // or only the value: missing pixels have this one
+        else if (removeSideCarNoData(maskedBands[size_t(band)].pixels) && sharedValue)  // or only the value, which missing pixels have
             maskedBands[size_t(band)].pixels->SetNoDataValue(*sharedValue);
     const bool lackTheSame = std::ranges::all_of(bands, [&](const Band& band) { return band.present == bands[0].present; });
     const bool isDark = pixels.losesNoData && (values == pixels.bandCount || (copy && !copy->KeepsValues()));  // where others have pixels
@@ -338,7 +338,7 @@ HRESULT UnfinishedPixels::storeOneMask(GDALDataset& dataset, const PixelWindow& 
         if (!hasValue(int32_t(band))) combine(undecided, without(without(valid, bandValid[band]), written), std::bit_or());
     for (size_t band = 0; band < bands.size(); ++band) {
         Flags missing = without(without(valid, bandValid[band]), undecided);
-        if (pixels.losesNoData) missing = without(missing, bands[band].written.Get(tile));  // they have the value
+        if (pixels.losesNoData) missing = without(missing, bands[band].written.Get(tile));  // written ones already have the value
         RETURN_IF_FAILED(fill(dataset, int32_t(band), tile, missing));
     }
     isRefused |= hasAny(undecided);

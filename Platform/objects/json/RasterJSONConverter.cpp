@@ -187,7 +187,7 @@ HRESULT write(IUnknown* object, bool isNested, Variant& value) {
     }
     const HRESULT result = writeMembers(object, json.get());
     if (result < 0) return result;
-    if (result == S_FALSE && !hasOwnForm) {   // nothing of the kinds above
+    if (result == S_FALSE && !hasOwnForm) {   // neither an array nor an object with a JSON form
         if (const auto dataset = query<IDataset>(object)) {
             ComPtr<IName> name;
             if (dataset->get_FullName(&name) < 0 || !name || query<IDataset>(name)) return E_NOINTERFACE;

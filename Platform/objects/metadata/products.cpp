@@ -47,7 +47,7 @@ bool hasPixels(IRasterKeyProperties* image, const Camera& camera) {
     return columns == camera.columns || rows == camera.rows;
 }
 
-// Returns nothing that contradicts the metadata of the image itself: callers prefer this result to them.
+// Returns nothing that contradicts the metadata of the image itself: callers prefer this result to the metadata.
 class CameraDatabase final : public ComObject<CameraDatabase, ICameraDatabase> {
 public:
     HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) override {

@@ -56,7 +56,7 @@ bool areFinite(const double* values, size_t count) {   // without a branch per v
 }
 
 bool isTabled(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelS16; }
-size_t entriesOf(rstPixelType type) { return type <= rstPixelS8 ? 256 : 65536; }  // of its table
+size_t entriesOf(rstPixelType type) { return type <= rstPixelS8 ? 256 : 65536; }  // the size of its table
 int32_t valueOf(rstPixelType type, size_t entry) {
     return type == rstPixelS8 ? int8_t(entry) : type == rstPixelS16 ? int16_t(entry) : int32_t(entry);
 }
@@ -93,13 +93,13 @@ void PixelTally::add(const PixelPlane& plane) {
 }
 
 void PixelTally::flush() {
-    table.resize(entriesOf(type));  // most tallies never need it
+    table.resize(entriesOf(type));  // allocated here, since most tallies never need it
     for (size_t i = 0; i < fresh.size(); ++i) table[i % table.size()] += fresh[i];
     std::fill(fresh.begin(), fresh.end(), 0);
     freshPixels = 0;
 }
 
-// Neighbours are often equal. They are counted in separate tables, otherwise each count would wait for the one before it.
+// Neighbours are often equal. Separate tables keep each count from waiting for the one before it.
 template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* mask, size_t count) {
     constexpr size_t entries = size_t(1) << sizeof(T) * 8, lanes = sizeof(T) == 1 ? 4 : 2, limit = size_t(1) << 31;
     fresh.resize(entries * lanes);

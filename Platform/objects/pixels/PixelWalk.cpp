@@ -24,10 +24,10 @@ namespace {
 
 constexpr int64_t blockBytes = 8 << 20;
 constexpr int64_t allBytes = 64 << 20;  // of the blocks of all workers: wide rows of many bands make large ones
-constexpr int64_t cachedBytes = 64 << 20;  // whole rows of a file in strips that are still cached for the block to the right
+constexpr int64_t cachedBytes = 64 << 20;  // of whole rows of a file: still cached when the block to the right is read
 
 struct Layout {
-    int64_t width = 0, height = 0, columns = 0, rows = 0;   // of the pixels, of a block
+    int64_t width = 0, height = 0, columns = 0, rows = 0;   // width, height: of the raster; columns, rows: of a block
     int64_t pixelBytes = 1;
     int64_t across() const { return (width + columns - 1) / columns; }
     int64_t blocks() const { return across() * ((height + rows - 1) / rows); }

@@ -43,7 +43,7 @@ struct IMultidimensionalDefinition : IUnknown {
 // How well a slice matches a selection. Implemented by every definition.
 struct IMultidimensionalSlice : IUnknown {
     static constexpr GUID iid = "{75117C64-6D3E-4F99-A667-85A379493D41}"_guid;
-    // 0: no match; larger is better; 1 if all wanted values match exactly
+    // 0: no match; larger is better; 1 if all values of the definition match exactly
     virtual HRESULT GetSliceScore(IMultidimensionalDefinition* definition, float* score) = 0;
     // zero-based; returned by ISingleRasterDefinition
     virtual HRESULT put_SliceIndex(int32_t index) = 0;

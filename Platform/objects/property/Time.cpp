@@ -24,7 +24,7 @@ struct Fields {
                && minute >= 0 && minute < 60 && second >= 0 && second < 60;
     }
     std::chrono::year_month_day date() const { return std::chrono::year(year) / month / day; }
-    int64_t ticks() const {   // microseconds since the start; the date must exist
+    int64_t ticks() const {   // microseconds since `epoch`; the date must exist
         return (sys_days(date()) - epoch).count() * microsecondsADay + ((hour * 60 + minute) * 60LL + second) * 1000000 + microsecond;
     }
     static Fields at(int64_t ticks) {
@@ -139,7 +139,7 @@ bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fi
             if (!scan.fraction(standard ? scan.digits() : run, fields.microsecond)) return false;
         }
         else if (field) {
-            if (standard && letter == L'h') scan.takeAny(L"T ");   // not consumed by the space in the format
+            if (standard && letter == L'h') scan.takeAny(L"T ");   // the separator, which a space in the format only checks
             if (!scan.exactly(run, *field)) return false;
         }
         else if (standard && letter == L' ') {
@@ -178,7 +178,7 @@ std::wstring writePicture(const wchar_t* picture, const Fields& fields) {
             case L's':
                 if (std::exchange(hasSecond, true)) {
                     text += digitsOf(fields.microsecond, 6);
-                    text.erase(std::max(text.find_last_not_of(L'0'), text.size() - 6) + 1);   // one digit stays
+                    text.erase(std::max(text.find_last_not_of(L'0'), text.size() - 6) + 1);   // removes trailing zeros, but keeps one digit
                 }
                 else text += digitsOf(fields.second, run);
                 break;

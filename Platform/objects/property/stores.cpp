@@ -29,7 +29,7 @@ public:
         return guarded([&]() -> HRESULT {
             const Variant name = ownedValue(key);
             if (name.vt != VT_BSTR) return E_INVALIDARG;
-            ComPtr<IUnknown> kept = object;   // holds the old object until the lock is released
+            ComPtr<IUnknown> kept = object;   // after the swap: the old object, kept until the lock is released
             const std::lock_guard guard(content().lock);
             std::swap(content().objects[name], kept);
             return S_OK;

@@ -43,14 +43,14 @@ struct IRasterDataset3 : IRasterDataset2 {
     virtual HRESULT get_FirstPyramidLevel(int32_t* level) = 0;
     virtual HRESULT get_LODInfos(IRasterLODInfos** infos) = 0;                 // null: each level is half as large as the one before
     virtual HRESULT get_IsEditable(VARIANT_BOOL* editable) = 0;
-    // topLeft is in pixels of the raster `raster`, whose extent, cell size and bands apply. The block determines the pixel type.
+    // topLeft is in pixels of `raster`, whose extent, cell size and bands apply. The block determines the pixel type.
     virtual HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPixelBlock* block) = 0;
     // mode: 1 writes pixels and masks, 2 erases all pixels that the block covers
     virtual HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* raster, int32_t mode, IPixelBlock* block) = 0;
     // Stores all changes except edits that wait for Commit. Later reads return the changed pixels, and use new arguments and key properties
     // of functions. Forked processes see only what is stored.
     virtual HRESULT RefreshRasterBlocks() = 0;
-    // Level 1 is half size, and topLeft is in pixels of the level. Of the raster `raster`, only the bands and the selected slices are used.
+    // Level 1 is half size, and topLeft is in pixels of the level. Of `raster`, only the bands and the selected slices are used.
     virtual HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* raster, IPixelBlock* block) = 0;
 };
 

@@ -20,7 +20,7 @@ double fullTurnOf(const SystemDefinition& system) { return system.projected ? 0 
 // Whether the system has a rotated pole, as in weather models: its longitudes are not those of the Earth.
 bool hasOwnPole(const SystemDefinition& system) { return system.text.find("DERIVINGCONVERSION") != std::string::npos; }
 
-double intoTurn(double x, double left, double fullTurn) {  // [left, left + turn); NaN is unchanged
+double intoTurn(double x, double left, double fullTurn) {  // [left, left + fullTurn); NaN is unchanged
     if (x >= left && x < left + fullTurn) return x;
     const double result = x - std::floor((x - left) / fullTurn) * fullTurn;
     return result >= left + fullTurn ? left : result;
@@ -326,7 +326,7 @@ bool Projection::projectBox(WKSEnvelope& box) const {
     }
     const Pipeline* const route = Pipeline::between(*from, nullptr, *to, nullptr);
     if (isComplete && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
-    // Part of it is outside the horizon, where the rest ends.
+    // Part of the box is outside the horizon: the rest may reach the horizon's edge.
     const Part edge = ringOf(horizon, 3 * outlineSteps);
     for (const WKSPoint& point : edge.points) {
         WKSPoint sourcePoint = point;
@@ -368,7 +368,7 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             for (const WKSPoint& point : points)
                 if (isNear(point)) include(usable, point);
         };
-        // Up to just before the edge of a map, where both ends are the same meridian. A geostationary satellite sees up to 81 degrees from
+        // `world` ends just before the edges of the map, which are the same meridian. A geostationary satellite sees up to 81 degrees from
         // the point below it.
         const double centre = std::isnan(centralMeridian) ? 0 : centralMeridian - meridianLongitude;
         const bool isFromSpace = text.find("Geostationary Satellite") != std::string::npos;

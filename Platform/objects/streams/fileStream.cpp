@@ -37,7 +37,7 @@ public:
         for (int64_t done = 0; done < available;) {
             if (!seekToPosition()) return E_FAIL;
             const int32_t part = file->Read(static_cast<uint8_t*>(buffer) + done, int32_t(std::min<int64_t>(available - done, 1 << 30)));
-            if (part <= 0) return E_FAIL;  // shorter than it was, or unreadable
+            if (part <= 0) return E_FAIL;  // the file was truncated, or cannot be read
             done += part;
             position = filePosition += part;
             if (read) *read = uint32_t(done);

@@ -150,7 +150,7 @@ bool isSameReference(ISpatialReference* from, ISpatialReference* to) {  // or on
     return Projection::find(from, to, nullptr, false, projection) == S_OK && projection.isIdentity();
 }
 
-// In the spatial reference of the table's shapes; empty if nothing of the shape can be projected.
+// The stored form of a shape, in the spatial reference of the table's shapes; empty if nothing of the shape can be projected.
 std::string packProjected(const ComPtr<IGeometry>& shape, const FieldInfo& field, int32_t srid) {
     const ComPtr<ISpatialReference> to = referenceOf(field);
     ComPtr<ISpatialReference> from;

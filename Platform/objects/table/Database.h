@@ -159,7 +159,7 @@ private:
     int changes = 0;  // nesting depth of the writer's changes
     uint64_t steps = 0;  // incremented by every operation
     std::condition_variable_any turn;
-    size_t brought = 0;  // bytes counted by bring in the open transaction
+    size_t brought = 0;  // bytes counted by countInsertedBytes in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
     struct CreatedTable {
         std::string name;
@@ -179,7 +179,7 @@ private:
 };
 
 // Selects the connection for one or a few reading statements: the main one, or, while another thread has a long change open, one that reads
-// the last committed state. apart: prefers a separate connection, unless a transaction is open, whose changes must be visible.
+// the last committed state. preferSeparate: prefers a separate connection, unless a transaction is open, whose changes must be visible.
 class ReadAccess {
 public:
     explicit ReadAccess(Database& database, bool preferSeparate = false);

@@ -22,7 +22,7 @@ public:
     HRESULT deleteTable(const TableSchema& table) override;
     HRESULT newestSchema(SchemaPtr& schema) override;
     bool isOurLockFile() const override { return false; }
-    // for grids, whose file path is set after the table was created
+    // moves the table's file; for grids, whose path is only known after the table was created
     HRESULT moveTable(const TableSchema& table, const wchar_t* path, SchemaPtr& schema);
 
     struct Source {  // the data of a virtual table

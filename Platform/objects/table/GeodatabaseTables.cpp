@@ -307,7 +307,7 @@ void GeodatabaseTables::disableWal() {
     if (hasMoved() || !removeLockFile(lockFolder + logMark)) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
-    if (access((file + "-wal").c_str(), F_OK) == 0) markWal();  // also one that others created since, or that only its owner may delete
+    if (access((file + "-wal").c_str(), F_OK) == 0) markWal();  // in use by others, created by them since, or only its owner may delete it
 }
 
 std::string GeodatabaseTables::lockFile(const std::string& table) const {
@@ -354,7 +354,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& name, SchemaPtr& result
     auto schema = std::make_shared<TableSchema>();
     Statement find, columns, shapes, details;
     if (isSystemTable(name) || !isTaken(name)) return DATASET_E_MISSING;
-    // Its name as it was created. SQLite searches all tables for that, so ours are looked up first.
+    // The table's name in its original letter case. SQLite searches all tables for it, so norv_fields is queried first.
     RETURN_IF_FAILED(prepare(std::string(hasOwnTables ? "SELECT table_name FROM norv_fields WHERE table_name = ?1 UNION ALL " : "")
                                  + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
                              find));

@@ -169,7 +169,7 @@ private:
     RowBatch batch;
     bool usesBatches = false;
     ComPtr<IRowBuffer> lastBuffer;
-    RowValues* lastValues = nullptr;  // of that buffer, when it is one of this table
+    RowValues* lastValues = nullptr;  // those of lastBuffer; null if they must be converted
     ComPtr<RowBuffer> convertedBuffer;
 };
 

@@ -84,7 +84,7 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
     return S_OK;
 }
 
-// In the order in which they are to be read.
+// Finds the ids of the selected rows, in the order in which the rows are to be read.
 HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vector<int64_t>& foundIds) const {
     foundIds.clear();
     std::string sql = "SELECT _rowid_" + (shape ? ", " + schema.columns[schema.shape] : std::string()) + " FROM " + schema.source;

@@ -87,7 +87,7 @@ void makeLockFolder(const std::string& folder) {
     if (access(folder.c_str(), F_OK) == 0 || access(geodatabase.c_str(), F_OK) != 0 || !mkdtemp(newFolder.data())) return;
     CopyPermissions(newFolder, geodatabase);
     const auto rename = [&](unsigned flags) { return renameat2(AT_FDCWD, newFolder.c_str(), AT_FDCWD, folder.c_str(), flags); };
-    // Not over an empty one, which others may be about to use. Some network disks do not support this.
+    // Must not replace an empty folder, which others may be about to use. Some network disks do not support RENAME_NOREPLACE.
     if (rename(RENAME_NOREPLACE) != 0 && (errno != EINVAL || rename(0) != 0)) rmdir(newFolder.c_str());
 }
 
@@ -176,7 +176,7 @@ void unlockTable(const std::string& file, bool exclusive) {
         if (!gate) return std::nullopt;
         return TakeLock(found->second.file, LOCK_SH | LOCK_NB);
     };
-    guarded([&] { atGate(share); });  // otherwise it stays exclusive until the last reader is done
+    guarded([&] { atGate(share); });  // if this fails, the lock stays exclusive until the last reader is done
 }
 
 void removeLockFiles(const std::string& folder) {

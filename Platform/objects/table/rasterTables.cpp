@@ -88,7 +88,7 @@ HRESULT RasterChange::enter(bool isPatient) {
             return result;
         }
         change = std::move(newChange);
-        if (joins) alone = std::unique_lock(database->mutex);  // parts of one change end in the order in which they began
+        if (joins) alone = std::unique_lock(database->mutex);  // savepoints of several threads must not overlap
         return S_OK;
     });
 }

@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace {
 
 // Cubic Hermite interpolation: the weights of the value and slope at the knot before a position, then of those at the next one; and their
-// derivatives. Beyond the outer knots the slope falls to 0 gradually, since rasters are transformed pixel by pixel around a sudden change.
+// derivatives. Beyond the outer knots the slope falls to 0 gradually, since around a sudden change, rasters transform every single pixel.
 struct Weights {
     size_t knot;
     std::array<double, 4> parts, slopes;

@@ -135,7 +135,7 @@ public:
     }
 
 private:
-    static constexpr uint8_t hasResiduals = 4;  // flag of a stored direction; the rest itself is recomputed from the control points
+    static constexpr uint8_t hasResiduals = 4;  // flag of a stored direction; the residuals are recomputed from the control points
 
     struct Direction {
         std::optional<Polynomial> exact;
@@ -148,7 +148,7 @@ private:
         void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
             fitInto(guess, source, target, order);
         }
-        // False, and there is no rest, for order 1, if the points don't fill a grid, or if the surface through them folds.
+        // False, without residuals, for order 1, if the points don't fill a grid, or if the surface through them folds.
         bool passThrough(const ControlPoints::Pairs& pairs) {
             residuals = std::nullopt;
             if (!exact || exact->order == 1) return false;

@@ -65,7 +65,7 @@ HRESULT openPath(const WorkspaceKind& kind, const wchar_t* path, IWorkspace** wo
     }
     const FileSystemPath filePath(target);
     if (filePath.IsFile() && filePath.GetExtension().CompareNoCase(L".ywq") != 0) target = withoutSeparator(filePath.GetPath(false));
-    if (target.IsEmpty()) target = L".";  // of a bare file name
+    if (target.IsEmpty()) target = L".";  // the folder of a file name without a path
     if (!FileSystemPath(target).IsDirectory()) return tables::reportFailure(DATASET_E_MISSING, L"There is no folder \"" + target + L"\".");
     return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(target, workspace)
                                                         : openTableFolder(target, kind.factory, workspace);

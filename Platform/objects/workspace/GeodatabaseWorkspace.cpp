@@ -61,7 +61,7 @@ public:
         return 0;
     }
 
-    bool isOnDisk() const { return identityOf(file) == identity; }  // otherwise another process has deleted or replaced it
+    bool isOnDisk() const { return identityOf(file) == identity; }  // false if another process has deleted or replaced it
     GeodatabaseTables& content() const { return static_cast<GeodatabaseTables&>(*database); }
 
     HRESULT ExecuteSQL(BSTR statement) override { return guarded([&] { return content().execute(statement); }); }
@@ -230,7 +230,7 @@ HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWor
     std::string file = HostPath(path);
     if (isFolder && make) std::filesystem::create_directory(file, failure);
     if (isFolder) file += "/geodatabase.gpkg";
-    file = std::filesystem::weakly_canonical(std::filesystem::absolute(file), failure);  // that of a new file may be relative otherwise
+    file = std::filesystem::weakly_canonical(std::filesystem::absolute(file), failure);  // weakly_canonical may leave new paths relative
     if (failure)
         return tables::reportFailure(WORKSPACE_E_CONNECT, L"\"" + path + L"\" cannot be opened: " + String816(failure.message()));
 

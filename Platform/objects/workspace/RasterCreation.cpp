@@ -44,7 +44,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* datasetName, 
     return guarded([&]() -> HRESULT {
         const String path = locationOf(datasetName);
         ComPtr<IUnknown> object;
-        if (const auto persistent = query<IPersistStream>(datasetName); persistent && path.IsEmpty()) {  // the given one stays unchanged
+        if (const auto persistent = query<IPersistStream>(datasetName); persistent && path.IsEmpty()) {  // the original stays unchanged
             ComPtr<IDatasetName> copy;
             GUID kind{};
             BString text;
@@ -55,7 +55,7 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* datasetName, 
             RETURN_IF_FAILED(copy->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
             name = query<IName>(copy);
         }
-        if (workspace.place.ResolvesElsewhere(path)) return DATASET_E_MISSING;  // to a copy of the project, which has such a dataset too
+        if (workspace.place.ResolvesElsewhere(path)) return DATASET_E_MISSING;  // the path now refers to another folder, such as a copy
         if (findKindOfPath(path) && !FileSystemPath(path).Exists()) return DATASET_E_MISSING;  // opening it may create a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);

@@ -110,7 +110,7 @@ HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {
                                                                         : STG_E_WRITEFAULT;
     };
     std::error_code error;
-    const std::filesystem::path target = std::filesystem::weakly_canonical(HostPath(path), error);   // a link stays one
+    const std::filesystem::path target = std::filesystem::weakly_canonical(HostPath(path), error);   // replaces a link's target
     if (error || target.empty()) return STG_E_FILENOTFOUND;
     const std::filesystem::path newPath = target.string() + "." + std::to_string(gettid()) + ".new";
     FILE* file = std::fopen(newPath.c_str(), "wb");

@@ -60,7 +60,7 @@ HRESULT AutoLock::Lock(const wchar_t* file, ITrackCancel* tracker, int32_t inter
 }
 
 bool AutoLock::IsRefused(const wchar_t* path) {
-    for (int attempt = 0; attempt < 2; ++attempt) {  // again if the lock was released in between
+    for (int attempt = 0; attempt < 2; ++attempt) {  // tries again if the other holder has just released the lock
         if (Lock(path) >= 0) return false;
         if (LockExists(path)) return true;
     }

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-// resolved: the path in the store; for a local file, the path itself.
+// resolvedPath: the path in the store; for a local file, the path itself.
 TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolvedPath = nullptr);
 TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolvedPath = nullptr);
 TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);

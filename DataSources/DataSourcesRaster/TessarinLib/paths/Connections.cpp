@@ -17,7 +17,7 @@ String hostOf(const String& url) {
     String host = url.Mid(start + 3);
     for (const wchar_t end : {L'/', L'?', L'#'})
         if (const int32_t at = host.Find(end); at >= 0) host = host.Left(at);
-    host = host.Mid(host.ReverseFind(L'@') + 1);  // a name before "@" is no part of it
+    host = host.Mid(host.ReverseFind(L'@') + 1);  // a user name before "@" is not part of the host
     const int32_t port = host.Find(L':');
     return port < 0 ? host : host.Left(port);
 }

@@ -111,7 +111,7 @@ bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> suffixes)
     return false;
 }
 
-// The extension, if it is short enough for one of a format: nearly every path is decided by this alone.
+// Whether the path has the extension of an active format. This alone decides nearly every path.
 bool hasRasterExtension(const wchar_t* path) {
     const size_t length = std::wcslen(path);
     wchar_t extension[8]{};

@@ -196,7 +196,7 @@ String FileAdapter::Sync(int32_t flag) {
     if (flag || !storage) return String();
     const String local = localCopyOf(connection, objectPath);
     if (local.IsEmpty() || FAILED(fetchCopy(storage.get(), objectPath, local))) return String();
-    std::error_code ignored;  // an old time, so that a change right after the download is detected
+    std::error_code ignored;  // sets an old time, so that a change right after the download is detected
     std::filesystem::last_write_time(HostPath(local), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1), ignored);
     localCopy = BString(local);
     syncedTime = FileSystemPath(local).GetLastWriteTime();

@@ -25,7 +25,7 @@ public:
     FolderIterator(const FolderIterator&) = delete;
     FolderIterator& operator=(const FolderIterator&) = delete;
 
-    // places: folders and single files. With `sort`, all entries of a folder are returned, in sorted order, even with rastersOnly.
+    // paths: of folders and single files. With `sort`, all entries of a folder are returned, in sorted order, even with rastersOnly.
     HRESULT Reset(IStringArray* paths, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false,
                   bool rastersOnly = true);
     HRESULT Next(String& path);  // S_FALSE at the end

@@ -62,7 +62,7 @@ template <class Visit> HRESULT eachObjectProperty(IPropertySet* properties, Visi
 
 constexpr int32_t longestVariableChain = 100;  // of variables that contain variables
 
-// Null for templates that name a stored dataset, although they are variables, too.
+// Null for templates: some are variables, too, because they refer to a stored dataset.
 inline ComPtr<IRasterFunctionVariable> plainVariable(IUnknown* object) {
     return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
 }

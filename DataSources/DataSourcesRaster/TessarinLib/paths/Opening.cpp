@@ -29,7 +29,7 @@ HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRaster
     RemoveTrailingSlash(fullPath);  // which shells add to folders
     const FileSystemPath path(fullPath);
     const String folder = path.GetPath(false);
-    // "a.png/b.tif" is not the b.tif beside a.png
+    // "a.png/b.tif" is not the b.tif next to a.png
     if (!workspaces::findKindOfPath(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(folder, &workspace));

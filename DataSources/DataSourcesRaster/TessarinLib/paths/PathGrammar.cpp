@@ -144,7 +144,7 @@ bool IsChainedDataset(const wchar_t* path) { return !chainOf(viewOf(path)).empty
 String ExtractFileName(const wchar_t* path) {
     const Text text = viewOf(path);
     if (const Text chain = chainOf(text); !chain.empty()) return afterChain(text, chain);
-    const bool isPart = IsSubDataset(path);  // then the file name may contain the keyword of another kind
+    const bool isPart = IsSubDataset(path);  // if so, only the keyword at the start applies: the file name may contain others
     for (const SubDatasetKind& kind : subDatasetKinds) {
         const size_t start = kind.file.empty() || (isPart && !text.starts_with(kind.start)) ? text.npos : text.find(kind.file);
         if (start == text.npos) continue;

@@ -26,7 +26,7 @@ struct TableLocation {
 
 ComPtr<IRasterObjectCache> objectCache() { return createObject<IRasterObjectCache>(CLSID_RasterObjectCache); }
 
-// The copy of a text table in its own geodatabase. When its last user is destroyed, it is deleted and removed from the process-wide table.
+// The copy of a text table in its own geodatabase. Its last user deletes it, and removes it from the process-wide object cache.
 struct TableCopy {
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;

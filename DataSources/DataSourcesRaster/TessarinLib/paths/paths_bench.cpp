@@ -1,4 +1,4 @@
-// Paths, folder listings and row copies beside the obvious way to do the same.
+// Paths, folder listings and row copies compared with the obvious way to do the same.
 #include <benchmark/benchmark.h>
 #include <fstream>
 #include <sqlite3.h>

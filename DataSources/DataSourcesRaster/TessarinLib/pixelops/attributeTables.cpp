@@ -149,7 +149,7 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
     HRESULT status = S_OK;
     if (format != L"GRID") {
         if (showsWholeBands(raster)) { storeTable(); return S_OK; }
-        status = dataset->BuildAttributeTable(VARIANT_TRUE);  // with other pixels than the source, the counts differ
+        status = dataset->BuildAttributeTable(VARIANT_TRUE);  // the saved pixels differ from those of the source, and so do their counts
     }
     ComPtr<IFields> fields;
     int32_t fieldCount = 0;
@@ -166,7 +166,7 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     BString completeName;
     RETURN_IF_FAILED(target->get_CompleteName(&completeName));
 
-    // The file of the table "a.tif.vat" is "a.tif.vat.dbf"; of a dataset in a cloud store, a local copy of it.
+    // The file of the table "a.tif.vat" is "a.tif.vat.dbf"; for a dataset in a cloud store, a local copy of it is written.
     RasterUtil::FileAdapter file(String(completeName) + L".vat.dbf");
     const String localPath = file.Sync(0);
     FileSystemPath path(localPath);

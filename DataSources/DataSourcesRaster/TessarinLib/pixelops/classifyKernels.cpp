@@ -133,7 +133,7 @@ template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16
 template <class T> struct ValueTable : RowKernel<ValueTable<T>> {
     std::vector<uint16_t> entries;
     std::vector<uint8_t> levels;  // as separate bytes, a table of 65,536 stays in the cache
-    std::vector<T> noData, background;  // the values that are marked so
+    std::vector<T> noData, background;  // pixel values marked as NoData or background
     bool wide;
 
     ValueTable(const std::vector<uint16_t>& from, bool wide) : entries(from), levels(from.begin(), from.end()), wide(wide) {
@@ -151,7 +151,7 @@ template <class T> struct ValueTable : RowKernel<ValueTable<T>> {
             MaskBits::fill(backgroundMask, 0, columns, true);
             backgroundMask = nullptr;
         }
-        // A single value is found by comparing, which is much quicker than to look at every entry again.
+        // Comparing pixels with a single value is much quicker than looking up their entries again.
         const bool looksAtEntries = (noDataMask && noData.size() > 1) || (backgroundMask && background.size() > 1);
         if (row.block.outStep == 1 && looksAtEntries)
             return lookUpWithMasks(pixels, entries.data(), columns, row.out(), noDataMask, backgroundMask);

@@ -49,7 +49,7 @@ int32_t countOf(SAFEARRAY* array) {
     return high - low + 1;
 }
 
-// A value that no pixel of the type has. With a much larger one, GDAL never ends averaging 32-bit integers.
+// A value that no pixel of the type has. If it were much larger, GDAL would never finish averaging 32-bit integers.
 void getUnusedValue(rstPixelType type, VARIANT* value) {
     if (type == rstPixelU32 || type == rstPixelS32) put(value, VT_R8, 4294967296.0);
     else GetNoDataValue(type == rstPixelS16 ? rstPixelS32 : type, value);
@@ -133,7 +133,7 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, r
         }
         if (widest == rstPixelUnknown) return S_OK;
         if (hasGaps) {
-            GetNoDataValue(widest, &unusedValue);  // getNone leaves this value unchanged for raw pixels
+            GetNoDataValue(widest, &unusedValue);  // getUnusedValue leaves this value unchanged for raw pixels
             getUnusedValue(pixels < 0 ? widest : pixels, &unusedValue);
             widest = MaxPixelType(widest, VTToPixelType(unusedValue.vt));
         }

@@ -21,12 +21,13 @@ TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData
 // value get one that no pixel of the type `pixels` has (for floating-point types, the default value).
 TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData, rstPixelType pixels = rstPixelUnknown);
 
-// Converts value to the VARIANT type of the pixel type. E_FAIL, with value unchanged, if an integer type cannot represent it.
-// Floating-point types give S_OK even if they cannot represent it: to read value as the pixel type, use NoDataAs instead.
+// Converts value to the VARIANT type of the pixel type. E_FAIL, with value unchanged, if it is outside the range of an integer type.
+// Fractions are rounded. Floating-point types give S_OK even if they cannot represent it: to read value as the pixel type, use NoDataAs
+// instead.
 TESSARIN_API HRESULT ChangeType(VARIANT* value, rstPixelType type);
 
-// Writes a NoData value of one band as one element of the pixel type (U8: a byte, F32: a float). Returns false, and writes nothing, if the
-// type cannot represent it, and for complex and raw types.
+// Writes a NoData value of one band as one element of the pixel type (U8: a byte, F32: a float). Returns false, and writes nothing, if it
+// is outside the range of an integer type, and for complex and raw types. Fractions are rounded.
 TESSARIN_API bool NoDataAs(const VARIANT& noData, rstPixelType type, void* element);
 
 TESSARIN_API HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& element);

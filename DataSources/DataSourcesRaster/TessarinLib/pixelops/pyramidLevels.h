@@ -1,4 +1,4 @@
-// Pyramid levels and other small functions for reading pixels.
+// Pyramid levels, and small functions shared by code that reads pixels.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -51,7 +51,7 @@ bool isStoredInRows(IRaster* raster) {
     return dataset3 && dataset3->get_BlockWidth(&columns) == S_OK && columns > maxBlockWidth;
 }
 
-// Whole rows if a file is stored in rows: otherwise each further block in a row would unpack or pack all of the row again. Blocks have many
+// Whole rows if a file is stored in rows: narrower blocks would each unpack or pack the complete rows again. Blocks have many
 // rows, since functions that use neighbouring pixels read the rows between two blocks for both.
 void layOutBlocks(IRaster* source, IRaster* target, Grid& grid) {
     constexpr double blockBytes = 32 << 20, minRows = 16, maxRows = 512;
@@ -105,7 +105,7 @@ HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid,
                 return RasterUtil::ChainError(hr, IRasterEdit::iid, L"SaveAs", L"IRasterEdit::Write()");
         if (mask) RETURN_IF_FAILED(addToMask(*mask, grid, topLeft.get(), block.get()));
 
-        block.reset();  // the next one may have another size, and need memory of its own
+        block.reset();  // frees its memory before the next block, which may have another size
         const HRESULT next = cursor->Next(0);
         if (next < 0) return RasterUtil::ChainError(next, IRasterCursor::iid, L"SaveAs", L"IRasterCursor::Next()");
         if (next != S_OK) return S_OK;
@@ -376,7 +376,7 @@ HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target) 
     int32_t bandCount = 0;
     if (const auto bands = query<IRasterBandCollection>(target)) bands->get_Count(&bandCount);
     RETURN_IF_FAILED(RasterKeyPropertiesHelper::CopyKeyProperties(source, properties.get(), bandCount, 0));
-    VARIANT_BOOL hasSlices = VARIANT_FALSE;  // then each variable has its own packing
+    VARIANT_BOOL hasSlices = VARIANT_FALSE;  // if so, each variable has its own packing
     if (const auto cube = query<IMultidimensionalDataset>(target)) cube->get_IsMultidimensional(&hasSlices);
     if (!hasSlices) CopyPacking(source, properties.get(), bandCount);
     for (const BSTR name : {L"LowCellSize"_bstr, L"HighCellSize"_bstr, L"MaxCellSize"_bstr}) properties->RemoveProperty(name);

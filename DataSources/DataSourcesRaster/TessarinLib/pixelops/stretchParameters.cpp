@@ -19,7 +19,7 @@ struct Bins {
     double width = 1, minimum = 0, maximum = 0;
     std::span<double> counts;  // scaled to cells
     double value(int32_t bin) const { return minimum + (bin + 0.5) * width; }  // its centre
-    double sum(int32_t first, int32_t last) const {  // without the last
+    double sum(int32_t first, int32_t last) const {  // excluding the bin `last`
         double total = 0;
         for (int32_t i = std::max(first, 0); i < std::min(last, count); ++i) total += counts[i];
         return total;

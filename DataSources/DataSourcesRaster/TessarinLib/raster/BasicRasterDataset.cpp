@@ -95,7 +95,7 @@ HRESULT BasicRasterDataset::CreateRaster(int32_t first, int32_t count, IRaster**
         if (first < 0 || first >= bandCount) return E_FAIL;
         count = std::min(count, bandCount - first);
         if (first + count > bands.Count()) return E_FAIL;
-        if (const auto settings = query<IRasterPrivate>(newRaster)) settings->put_Update(VARIANT_FALSE);  // once, after the last band
+        if (const auto settings = query<IRasterPrivate>(newRaster)) settings->put_Update(VARIANT_FALSE);  // ResetToDefault updates once
         for (int32_t i = first; i < first + count; ++i) RETURN_IF_FAILED(newRaster->AppendBand(bands[i].get()));
         if (const auto defaults = query<IRasterDefaultProps>(newRaster)) defaults->ResetToDefault();
     }

@@ -22,7 +22,7 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     if (auto dataset3 = query<IRasterDataset3>(dataset)) {
         if (FAILED(dataset3->get_IsEditable(can)) || *can != VARIANT_TRUE) return S_FALSE;
         VARIANT_BOOL empty = VARIANT_FALSE;
-        if (SUCCEEDED(dataset3->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // accepts the raster unchanged
+        if (SUCCEEDED(dataset3->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // adopts the raster's grid
     }
     *can = VARIANT_FALSE;
 

@@ -92,7 +92,7 @@ struct Target {
                 std::vector<uint8_t> values(view.as<uint8_t>(), view.as<uint8_t>() + view.count() * size_t(bytesPerPixel(shape.type)));
                 MaskStrict(view.mask, values.data(), shape.type, noDataValue, int32_t(view.count()));
             }
-            for (const WKSPoint& origin : corners[size_t(i)]) {  // each position clips what belongs to the other
+            for (const WKSPoint& origin : corners[size_t(i)]) {  // the band clips pixels that belong at the other position
                 corner->PutCoords(x + left + origin.x, y + top + origin.y);
                 RETURN_IF_FAILED(keepsGaps ? writeValidPixels(pixels.get(), corner.get(), plane.get())
                                            : pixels->Write(corner.get(), plane.get()));

@@ -200,7 +200,7 @@ void moveByCells(const WKSEnvelope& box, int32_t columns, ISpatialReference* ref
     const double centre = (box.xmin + box.xmax) / 2;
     const bool isGlobal = box.xmax - box.xmin >= fullTurn - cellWidth / 2 && std::fabs(std::remainder(fullTurn / cellWidth, 1)) <= 0.05;
     if (isGlobal) {
-        newBox.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // not moved for half a cell
+        newBox.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // half a cell is ignored
         newBox.xmax = newBox.xmin + box.xmax - box.xmin;
     } else if (centre >= world.xmin && centre < world.xmax) {
         const double distance = centre - (newBox.xmin + newBox.xmax) / 2, shift = fullTurn * std::round(distance / fullTurn);

@@ -268,7 +268,7 @@ HRESULT refuseEmptySelection(BasicRaster& raster) {
 // Fails if there are several slices, since only one would be saved.
 HRESULT refuseSlices(BasicRaster& raster) {
     int32_t count = 0;
-    ComPtr<IRaster> firstBand;  // of the bands, where they come from several datasets
+    ComPtr<IRaster> firstBand;  // used if the bands come from several datasets
     if (raster.get_RasterCount(&count) != S_OK && raster.GetRaster(0, &firstBand) == S_OK)
         query<IMultidimensionalRaster2>(firstBand)->get_RasterCount(&count);
     if (count < 2) return S_OK;
@@ -333,7 +333,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                                            IPropertySet* options, IRasterDataset** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     if (!definition) return E_INVALIDARG;
-    RasterUtil::ClearErrors();  // otherwise an older one may be reported as the reason of a failure
+    RasterUtil::ClearErrors();  // an older one must not be reported as the reason of a failure
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
         const auto self = query<IRaster>(this);
@@ -392,7 +392,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     } else {
         RETURN_IF_FAILED(
             geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
-        if (!showsWholeBands(self.get())) CopyVAT(FindTable().get(), self.get(), dataset.get());  // otherwise it was copied already
+        if (!showsWholeBands(self.get())) CopyVAT(FindTable().get(), self.get(), dataset.get());  // for whole bands, it is copied already
     }
     CopyKeyProperties(this, dataset.get());
     if (const auto dataset3 = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(dataset3->RefreshRasterBlocks());
@@ -606,7 +606,7 @@ HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dat
 }
 
 HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
-    buildPyramids(dataset, target.definition.get(), resampleMethod, helper);  // the pixels are saved; pyramids can be built again
+    buildPyramids(dataset, target.definition.get(), resampleMethod, helper);  // failures are ignored: pyramids can be built later
     return RadarUtil::CopySupportData(query<IRaster>(this).get(), dataset);
 }
 

@@ -43,7 +43,7 @@ template <auto Operation> void combine(benchmark::State& state) {
     report(state, source.Size64());
 }
 
-template <auto Operation> void combineShifted(benchmark::State& state) {  // no bit where it was
+template <auto Operation> void combineShifted(benchmark::State& state) {  // all bits are shifted by three
     const int32_t size = int32_t(state.range(0));
     const BitMask source = lake(size);
     BitMask target = source;

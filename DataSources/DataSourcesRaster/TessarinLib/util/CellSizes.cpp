@@ -75,7 +75,7 @@ struct Coordinates {
     int32_t width = 0, height = 0;
     ComPtr<IPixelBlock3> block;
     const double* values = nullptr;
-    const uint8_t* mask = nullptr;  // none: all valid
+    const uint8_t* mask = nullptr;  // null: all cells are valid
     bool valid(int64_t k) const { return !mask || (mask[k / 8] >> (7 - k % 8) & 1); }
 
     HRESULT read(IRaster* raster, int32_t rows) {
@@ -109,7 +109,8 @@ double smallestStep(const double* v, int32_t n) {
 
 struct Steps {
     double noData, minimum = DBL_MAX, maximum = -DBL_MAX;
-    void add(double a, double b, bool bothKinds) {  // bothKinds: ignores pairs with noData or -9999, otherwise only those with both
+    // bothKinds: ignores pairs that contain noData or -9999; otherwise, only pairs that contain both
+    void add(double a, double b, bool bothKinds) {
         const bool notGiven = a != noData && b != noData, notUsual = a != -9999.0 && b != -9999.0;
         const double d = std::abs(a - b);
         if (!(bothKinds ? notGiven && notUsual : notGiven || notUsual) || !(d > 0)) return;

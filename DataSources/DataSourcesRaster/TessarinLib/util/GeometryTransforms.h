@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Returns a projected copy. If the geometry has fewer than 50 segments, they follow their projected curves.
+// Returns a projected copy. Edges follow their projected curves if the geometry has fewer than 50 segments.
 TESSARIN_API HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, IGeometry** result);
 TESSARIN_API HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon);  // the usable area inside the XY domain
 

@@ -13,7 +13,7 @@ struct FilterParts {
     ComPtr<IFIDSet> ids;
     ComPtr<IGeometry> geometry;
     int32_t relationship = 1;
-    bool isFlagged = false;  // of the geometry
+    bool isFlagged = false;  // IFilterFlag of the geometry
 
     explicit FilterParts(IQueryFilter* filter) {
         filter->get_SubFields(&fields);

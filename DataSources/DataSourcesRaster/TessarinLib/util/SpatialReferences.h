@@ -13,7 +13,8 @@ TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialRefer
 TESSARIN_API bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatialReference* second);
 // Whether both are the same and their longitudes start at the same value, so that a position has the same coordinates in them.
 TESSARIN_API bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second);
-TESSARIN_API double GetFullTurn(ISpatialReference* reference);  // 360 degrees in the unit of the longitudes; 0 if there are none
+// 360 degrees in the unit of the longitudes; 0 if the reference has no longitudes
+TESSARIN_API double GetFullTurn(ISpatialReference* reference);
 // Replaces the reference by a copy whose range of longitudes fits the grid, such as 0 to 360 or across the 180th meridian. S_FALSE if it
 // fits already, or if the grid's coordinates are not longitudes, such as the pixel numbers of an image.
 TESSARIN_API HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, ComPtr<ISpatialReference>& reference);

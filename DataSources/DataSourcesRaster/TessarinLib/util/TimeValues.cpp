@@ -10,7 +10,7 @@ constexpr double recurring = -657434;  // the earliest date; lower values recur 
 
 int32_t countOf(const String& text, wchar_t character) { return int32_t(std::count(text + 0, text + text.Length(), character)); }
 
-// The range of formats that can match, by the separators and the length of the string; last below first: none.
+// The range of formats that can match, by the separators and the length of the string. None can if last < first.
 struct Forms { int32_t first, last; };
 
 Forms formsOf(const String& text) {
@@ -121,7 +121,7 @@ String TimeToString(FILETIME* time) {
 
 String TimeToSqlString(double date, double offset, IWorkspace* workspace) {
     double sum = date + offset;
-    if (date <= 0) {  // the time of day is a positive fraction before the first day too
+    if (date <= 0) {  // -1.25 is 6:00 on day -1: the time of day has no sign
         double day = std::trunc(date), time = day - date + offset;
         const double wholeDays = std::floor(time);
         day += wholeDays;

@@ -72,7 +72,7 @@ private:
     struct SpatialStatsItem {  // sums first, then the moments
         double count = 0, x = 0, xx = 0, y = 0, yy = 0, xy = 0;
     };
-    struct RectItem {  // normals to both sides, as long as these; their dot products with points inside are within +/- halfArea
+    struct RectItem {  // normals as long as the sides; inside, dot products with the offset from the centre are within +/- halfArea
         double normal1X = 0, normal1Y = 0, halfArea = 0, normal2X = 0, normal2Y = 0, overlap = 0;
         bool Contains(double dx, double dy) const;
     };

@@ -151,7 +151,8 @@ protected:
     // Source of the key properties that the function does not define: 2 the rasters in the arguments, 1 the input of m_helper, 0 none.
     int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
-    // Key properties that describe the meaning of the input's values. Functions that return the values unchanged remove them from this set.
+    // Key properties that the output does not inherit, because they describe the input's values. Functions that return the values unchanged
+    // clear this set.
     std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units,
                                                         L"ABPP"};
     int16_t m_resampling = -1;  // 0: off, -1: on, -2: on and locked

@@ -281,7 +281,7 @@ TEST(TemplateResolution, ReachesNestedSetsTemplatesAndLists) {
     arguments->RemoveAll();
 }
 
-// Functions that specify no type for an argument get as many numbers as the row has.
+// An argument without a specified type gets all numbers in the row's list.
 TEST(TemplateResolution, TakesListsFromARow) {
     const auto row = makeRow({{L"Red", norvFieldInteger, Variant(2)}, {L"Green", norvFieldInteger, Variant(1)},
                               {L"Both", norvFieldText, Variant(L"2; 1")}, {L"One", norvFieldText, Variant(L"2")},

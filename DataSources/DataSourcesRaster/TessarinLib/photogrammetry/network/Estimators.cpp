@@ -83,7 +83,7 @@ bool solveP3P(const std::vector<Obs>& image, const std::vector<Point3D>& points,
     return true;
 }
 
-// rotation: rows at the given stride.
+// r: the rotation matrix, whose rows begin `stride` numbers apart.
 double reprojectionError(const Obs& image, const Point3D& p, const double* r, int stride, double t0, double t1, double t2,
                          double focalLength) {
     const double w = r[2 * stride] * p.x + r[2 * stride + 1] * p.y + r[2 * stride + 2] * p.z + t2;

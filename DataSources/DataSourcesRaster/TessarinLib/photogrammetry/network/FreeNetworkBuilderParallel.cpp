@@ -133,7 +133,7 @@ void FreeNetworkBuilderParallel::mergeImages(const std::vector<int>& images, con
     }
 }
 
-struct FreeNetworkBuilderParallel::BlockResult {  // images by the caller's indexes
+struct FreeNetworkBuilderParallel::BlockResult {  // with image indexes of the whole set, not of the block
     std::vector<int> images;
     std::vector<ExteriorOrientation> orientations;
     std::vector<FreeNetworkBuilder::BlockStatistics> statistics;

@@ -144,7 +144,7 @@ public:
             if (network.obsUsed[c.observation]) continue;
             const int partner = findPartner(c);
             const Obs& obs2 = network.obs[partner];
-            if (std::abs(obs2.x - c.obs.x) < 1.0f && std::abs(obs2.y - c.obs.y) < 1.0f) continue;  // the same pixel: something on the lens
+            if (std::abs(obs2.x - c.obs.x) < 1.0f && std::abs(obs2.y - c.obs.y) < 1.0f) continue;  // same pixel in both: dirt on the lens
             if (!pair(c, partner, point)) continue;
             newPoints.push_back(c);
             network.obsUsed[c.observation] = network.obsUsed[partner] = 1;

@@ -9,7 +9,7 @@ inline namespace tessarin {
 // Sub-networks in the coordinate system of known camera positions, merged one after another: an image keeps its first orientation.
 struct FreeNetworkBuilder::PositionedBuild {
     FreeNetworkBuilder& builder;
-    std::vector<int> oldCameraIndex;  // as given, restored at the end; until then, the builder's list has all images
+    std::vector<int> oldCameraIndex;  // the builder's list, restored at the end; until then, that has an entry for each image
     const std::vector<Point3D>& positions;
     PCGBundleAdjustment adjustment;
     std::vector<int> mergedImages;

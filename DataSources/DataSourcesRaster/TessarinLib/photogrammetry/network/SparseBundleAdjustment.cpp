@@ -141,7 +141,7 @@ private:
 
     void linearise(const std::vector<double>& residuals) {
         const size_t m = cameras.size();
-        std::vector<double> rotations(36 * m);  // the present one, and one for each component of the rotation, slightly increased
+        std::vector<double> rotations(36 * m);  // per camera: the current matrix, and three with one rotation component slightly increased
         constexpr double tiny = 1e-6;
         for (size_t j = 0; j < m; ++j)
             for (int k = 0; k < 4; ++k) {

@@ -29,7 +29,7 @@ int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rej
             std::vector<Obs> first, second;
             std::vector<int> common;
             findTiePointsInCommon(i, j, first, second, common);
-            if (first.size() != common.size() || second.size() != common.size()) continue;  // a tie point is seen twice
+            if (first.size() != common.size() || second.size() != common.size()) continue;  // an image shows a tie point twice
             std::vector<int> mask(common.size());
             if (common.size() > tooFew) markInliers(&randomEngine, first, second, mask, threshold);
             for (size_t k = 0; k < common.size(); ++k) if (!mask[k]) rejectedTiePoints.push_back(common[k]);

@@ -20,7 +20,7 @@ private:
 
     // Other modules depend on the order of the virtual methods. Times are in days in the first group, and in seconds in the second.
     // GetCalibrationVectorIndex leaves `index` unchanged for fewer than two lines. The GetThermal functions set it to -1 before the first
-    // line or pixel, also to -1 if there is only one, and to -2 if there are none.
+    // line or pixel, or if there is only one, and to -2 if there are none.
     virtual HRESULT GetTimePoint(const BString& text, double* time);
     virtual HRESULT GetTimeDiff(double a, double b, double* difference);
     virtual HRESULT GetAzTime(double start, double stop, int32_t rowCount, int64_t row, double* time);

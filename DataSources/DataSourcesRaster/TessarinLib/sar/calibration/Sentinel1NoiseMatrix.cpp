@@ -80,7 +80,7 @@ HRESULT Sentinel1Calibrator::PopulateNoiseMatrixForTOPSGRD(IPropertySet* azimuth
             if (from - tolerance <= vector.time && vector.time <= to + tolerance) selectedVectors.push_back(&vector);
     };
     select(start, end);
-    if (selectedVectors.empty()) {  // uses only the nearest vector of the swath, or of all
+    if (selectedVectors.empty()) {  // uses only the nearest vector of the swath or, if it has none, of the image
         double swathStart = 0, swathEnd = 0;
         const BString swath(textOf(azimuthVector, L"swath").value_or(L""));
         if (GetSwathStartEndTime(matrix, swath, &swathStart, &swathEnd) == S_OK) select(swathStart, swathEnd);

@@ -16,7 +16,7 @@ public:
 
     // Output, mask and channels must have the same size. Dark spots get 1 where the mask is valid, all other pixels 0; false if there are
     // none. Scenes whose width or height is at most two thirds of a tile's are not searched. With several channels, the output is that of
-    // the last one searched.
+    // the last one searched, but the result is true if any of them has dark spots.
     bool flagDarkSpots(TwoDimCharArray& output, const TwoDimCharArray& mask, signed char validValue,
                        const std::vector<TwoDimDoubleArray>& channels, const std::vector<std::string>& channelNames) const;
 

@@ -23,8 +23,8 @@ public:
     ~ShipDetectionOperator() override;
 
     // Null if the parameters belong to another operator or their product can't be used. For images in map coordinates, the parameters must
-    // include the input rasters, from which positions are computed. `sensor` may be null; *owned identifies the sensor if `parameters` do
-    // not. The operator takes ownership of *owned and sets it to null, possibly even on failure. Deleting sets the pointer to null.
+    // include the input rasters, from which positions are computed. `sensor` may be null; *sensor identifies the sensor if `parameters` do
+    // not. The operator takes ownership of *sensor and sets it to null, possibly even on failure. Deleting sets the pointer to null.
     static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** sensor);
     static bool DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection);
     static bool SetShipDetectionGenericParameters(Parameters& parameters);

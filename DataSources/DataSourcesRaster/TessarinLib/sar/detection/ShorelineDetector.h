@@ -19,7 +19,7 @@ public:
     // The search for a histogram valley starts at the last bin with this share of all pixels. 0.001 is safer below about 4 million pixels.
     double histogramFraction = 1e-5;
     double maxValidValue = 0.1;        // intensities of this and more are treated as land, even on a rough sea
-    double minSolidity = 0.9;          // regions are porous, and removed, unless a higher share of diagonal neighbours is of the same kind
+    double minSolidity = 0.9;          // removes regions in which at most this share of the diagonal neighbours is of the same kind
 
     // Only for scenes with both water and land: land alone is mistaken for open sea and becomes water.
     // Channels and masks must have the same size; non-zero elements of the ship mask are ships. `thirdValue` is not used.

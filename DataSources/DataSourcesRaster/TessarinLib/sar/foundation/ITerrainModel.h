@@ -16,9 +16,8 @@ public:
     virtual ~ITerrainModel() = default;
     virtual bool IsInside(double latitude, double longitude, IEnvelope* extent) const = 0;
     virtual IRaster* GetDEMRasterTile(size_t) const { return nullptr; }  // borrowed
-    // Ellipsoidal height from the first raster. Outside that raster, the nearest cell is used, however far away. Inside it,
-    // FindDEMRasterTile returns true and sets `raster` to 0. For a cell without a height, returns false and the NoData value. `spare` is
-    // set to NaN.
+    // Ellipsoidal height from the first raster. Outside that raster, the nearest cell is used, however far away. For positions inside it,
+    // FindDEMRasterTile sets `raster` to 0. For a cell without a height, returns false and the NoData value. `spare` is set to NaN.
     virtual bool GetElevation(double latitude, double longitude, double& height, double& spare) const = 0;
     virtual bool GetElevation(double latitude, double longitude, double& height) const = 0;
     virtual bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const = 0;

@@ -15,7 +15,7 @@ bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
     return std::find(texts.begin(), texts.end(), text) != texts.end();
 }
 
-// In memory, unless there is a file for it, which is deleted with it.
+// Creates the dataset in memory or, if `file` is not empty, in that file, which is deleted with the dataset.
 HRESULT createDataset(const String& name, const String& file, const WKSPoint& lowerLeft, const WKSPoint& cell, int32_t samples,
                       int32_t lines, rstPixelType type, ComPtr<IRasterDatasetInit>& dataset) {
     ComPtr<ISpatialReference> reference;
@@ -31,7 +31,7 @@ HRESULT createDataset(const String& name, const String& file, const WKSPoint& lo
                            VARIANT_FALSE, storage.get());
 }
 
-// Has the cells of the source, from its lower left corner on. Georeferencing is known only when the result is saved.
+// The output has the cell size and the lower left corner of the source. Georeferencing is known only when the result is saved.
 HRESULT createOutput(IRaster* source, const std::string& name, const String& file, uint64_t samples, uint64_t lines, const Variant& noData,
                      ComPtr<IRaster>& output) {
     const auto properties = query<IRasterProps>(source);
@@ -103,7 +103,7 @@ void SARProduct::InitOutputRaster() {
 
 void SARProduct::UnlinkScratchFile() {
     const std::string path = HostPath(scratchFile);
-    if (IsBeingWritten(path)) unlink(path.c_str());  // once closed, a file is reopened by its name
+    if (IsBeingWritten(path)) unlink(path.c_str());  // a closed file needs its name to be reopened
 }
 
 SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const std::string& name) {

@@ -39,8 +39,8 @@ public:
         return GetSARSensorName(GetSARSensorCode(parameters, other));
     }
 
-    // The platform of an operator's input: the setting "SensorPlatform", unchanged; if it is not set, the first known mission among the
-    // datasets `datasets`, those of `rasters`, and the stored datasets that the rasters are computed from.
+    // The platform of an operator's input: the setting "SensorPlatform", unchanged; if it is not set, the first known mission among
+    // `datasets`, those of `rasters`, and the stored datasets that the rasters are computed from.
     static std::string FindSensorName(const std::map<std::string, std::string>& settings, std::span<IUnknown* const> datasets,
                                       std::span<IUnknown* const> rasters);
 

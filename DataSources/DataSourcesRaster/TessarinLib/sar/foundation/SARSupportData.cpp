@@ -17,7 +17,7 @@ constexpr const char* onlyKind = "SAR Support Data";
 
 template <class I> ComPtr<I> queryDataset(const IRasterDataset* dataset) { return query<I>(const_cast<IRasterDataset*>(dataset)); }
 
-std::vector<std::string> bandNames(const IRasterDataset* dataset) {  // up to the first band without one
+std::vector<std::string> bandNames(const IRasterDataset* dataset) {  // up to the first band without a name
     std::vector<std::string> names;
     ComPtr<IRaster> raster;
     const auto dataset2 = queryDataset<IRasterDataset2>(dataset);

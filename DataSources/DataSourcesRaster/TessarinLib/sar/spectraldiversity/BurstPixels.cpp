@@ -5,7 +5,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int margin = 16;  // pixels around a window, which are distorted by the ends of its spectrum
+constexpr int margin = 16;  // pixels read around a window and cut off again, because shifting by the spectrum distorts them
 
 void require(HRESULT code) {
     if (FAILED(code)) throw ComError(code);

@@ -23,14 +23,14 @@ cv::Mat1d doubledBrightness(const ComplexPixels& pixels) {
     return brightness;
 }
 
-double kernel(double distance, double reach) {  // interpolates between values at integer distances below the reach
+double kernel(double distance, double reach) {  // a windowed sinc function for interpolation; 0 from `reach` on
     if (std::abs(distance) >= reach) return 0;
     if (std::abs(distance) < 1e-9) return 1;
     const double taper = std::cos(M_PI * 0.5 * distance / reach);
     return std::sin(M_PI * distance) / (M_PI * distance) * taper * taper;
 }
 
-// The position of the maximum between the values, at most one from the centre. `neighbours` holds the values around the highest one.
+// The offset of the interpolated maximum from the centre, about one at most. `neighbours` holds the values around the highest one.
 cv::Point2d refinePeak(const cv::Mat1d& neighbours, uint64_t oversampling, double& height) {
     const cv::Point2d middle(neighbours.cols / 2, neighbours.rows / 2);
     const auto valueAt = [&](cv::Point2d offset) {
@@ -89,7 +89,7 @@ double burstDelay(const BurstPixels& reference, const BurstPixels& secondary, si
     return double(linesBetween(reference.GetSwath(), 0, burst) - linesBetween(secondary.GetSwath(), 0, burst));
 }
 
-// The product of one image with the conjugate of the other, summed over small cells, and what it would be for equal images.
+// The product of one image with the conjugate of the other, summed over small cells, and the largest magnitude that each sum can have.
 struct Interferogram {
     std::vector<std::complex<double>> cells;
     std::vector<double> powers;
@@ -161,7 +161,7 @@ std::vector<CorrelationPeak> correlateBursts(const BurstPixels& reference, const
     return collect<CorrelationPeak>(bursts * windows, [&](size_t item) -> std::optional<CorrelationPeak> {
         const size_t burst = item / windows;
         if (swath.firstValidLines[burst] < 0) return {};
-        const double offset = slack * (double(item % windows) + 0.5) / double(windows);  // next to each other, or overlapping
+        const double offset = slack * (double(item % windows) + 0.5) / double(windows);  // evenly spaced; the windows may overlap
         const cv::Rect window(int(double(swath.firstValidSample) + offset),
                               int((swath.firstValidLines[burst] + swath.lastValidLines[burst] + 1 - height) / 2), width, height);
         const double delay = burstDelay(reference, secondary, burst);

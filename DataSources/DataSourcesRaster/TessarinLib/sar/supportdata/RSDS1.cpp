@@ -46,7 +46,7 @@ bool RSDS1::LoadMetadata(const ISARSupportData& supportData, AppParameters& appP
         }
     measurementFileNames = tree->GetAdsHeader()->GetImages();
     loadAntennaPatterns(*tree->GetAntennaPattern());
-    loadSwathParameters(*processing);  // without them the number of looks is unknown
+    loadSwathParameters(*processing);  // optional: without them, the number of looks is unknown
     for (const auto* downlink : general.GetDownlinkInformation()) {
         if (!(downlink->GetPrf() > 0)) break;
         pulseRepetitionFrequencies.emplace_back(downlink->GetSwath(), downlink->GetPrf());

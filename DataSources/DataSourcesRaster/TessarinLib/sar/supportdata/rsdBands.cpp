@@ -185,7 +185,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
                 .bandRootName = SARSysCnst::BAND_NAME_PREFIX + swath + SARSysCnst::DELIMITER_UNDERSCORE + polarization,
                 .measurementFileName = file,
                 .polarization = polarization,
-                .productType = isOnMap ? "GRD" : productType,  // detected too, on another grid
+                .productType = isOnMap ? "GRD" : productType,  // GCD images are also detected, but on another grid
                 .startTime = startTime,
                 .stopTime = stopTime,
                 .swath = swath,

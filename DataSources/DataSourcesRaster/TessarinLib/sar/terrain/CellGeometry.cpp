@@ -10,7 +10,7 @@ namespace TerrainFlattening {
 
 CellGeometry geometryOf(const Corners& ground, const Corners& ellipsoid, const PosVector& satellite) {
     constexpr double degrees = 180 / std::numbers::pi;
-    constexpr double minSlope = 1e-3;  // degrees: rounding and the curvature of the earth are not slopes
+    constexpr double minSlope = 1e-3;  // degrees; smaller slopes result from rounding and the curvature of the earth
     const auto arc = [](double cosine) { return std::acos(std::clamp(cosine, -1.0, 1.0)); };
     CellGeometry view{};
 

@@ -84,7 +84,7 @@ double DemLineIntersector::findOnPlane(bool alongRow, double fixedCoordinate, co
     const auto distance = [&](double value) {
         return dot(satellite - (alongRow ? pointAt(fixedCoordinate, value) : pointAt(value, fixedCoordinate)), normal);
     };
-    const double outwardStep = alongRow ? -0.1 : 0.1;  // from the first end of the bracket
+    const double outwardStep = alongRow ? -0.1 : 0.1;  // degrees; added to the first end of the bracket, subtracted from the other
     const auto clampLatitude = [&](double value) { return alongRow ? value : std::clamp(value, -90.0, 90.0); };
     double a = alongRow ? west + cellWidth : north - cellSizeY;
     double b = alongRow ? a + (columns - 2) * cellWidth : a - (rows - 2) * cellSizeY;

@@ -79,7 +79,7 @@ public:
         RETURN_IF_FAILED(bands->get_Count(&count));
         RETURN_IF_FAILED(bands->AppendBands(newBands.get()));
         RETURN_IF_FAILED(newBands->Item(0, &band));
-        RETURN_IF_FAILED(ShowStoredPixels(band.get(), raster.get()));  // its cells need not be square
+        RETURN_IF_FAILED(ShowStoredPixels(band.get(), raster.get()));  // by default, square cells would repeat oblong ones
         sourceBand = product.GetSourceBand();
         return names->SetBandProperty(L"BandName"_bstr, count, Variant(String(std::wstring(name.begin(), name.end()))));
     }
@@ -104,7 +104,8 @@ public:
         const auto schemaEdit = query<IGeoDatasetSchemaEdit2>(dataset);
         if (!stream || !schemaEdit) return S_OK;
         if (stream->GetGeodataXform()) RETURN_IF_FAILED(schemaEdit->AlterGeodataXform(stream->GetGeodataXform().get()));
-        if (const auto reference = stream->GetSpatialReference(); IsValidSpatialReference(reference.get()))  // otherwise in the transform
+        // otherwise the transform contains it
+        if (const auto reference = stream->GetSpatialReference(); IsValidSpatialReference(reference.get()))
             RETURN_IF_FAILED(schemaEdit->AlterSpatialReference(reference.get()));
         return S_OK;
     }
@@ -123,7 +124,7 @@ bool RadiometricTerrainFlatteningOperator::Execute() {
         String folder, name;
         ComPtr<IWorkspace> workspace;
         require(target != paths.end() && SUCCEEDED(SplitPath(target->second.c_str(), folder, name)), "TargetPath is missing or invalid.");
-        const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);  // no hour of work for a missing folder
+        const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);  // finds a missing folder before the long work
         require(factory && SUCCEEDED(factory->OpenFromFile(BString(folder), 0, &workspace)) && workspace,
                 "The folder of TargetPath cannot be opened.");
         for (const auto& [name, band] : targetBands) band->UnlinkScratchFile();  // nobody else opens them
@@ -157,7 +158,7 @@ bool RadiometricTerrainFlatteningOperator::cutIntoTiles(std::vector<TileWindow>&
 bool RadiometricTerrainFlatteningOperator::flattenImage() {
     std::vector<TileWindow> tiles;
     std::vector<Band*> sources;
-    RasterUtil::ClearErrors();  // otherwise an older one may be taken for the reason of a failure
+    RasterUtil::ClearErrors();  // an older error could be mistaken for the reason of a failure
     require(cutIntoTiles(tiles) && GetSourceBands(sources));
     if (rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
         require(reachesGround(scene, tiles), "The terrain model does not cover the image.");

@@ -10,7 +10,7 @@ namespace TerrainFlattening {
 
 namespace {
 
-constexpr int newFlagShift = 4;  // flags added here are shifted by this many bits, and start no search themselves
+constexpr int newFlagShift = 4;  // flags added by the search are shifted by this many bits, so that they start no search themselves
 
 // How the positions in the image change from one node to the next.
 struct Trend {

@@ -42,7 +42,7 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
         setToNoData(scene, geometry);
         return true;
     }
-    constexpr double columnMargin = 64;  // cells at the image's edge begin there
+    constexpr double columnMargin = 64;  // next to the image, where cells at its edge may begin
     const ImageLocator locator(*scene.rsd, columnMargin, window.firstRow);
     const int32_t factor = oversampling(scene, heights.columnStep);
     const double cellLength = 2 * 6378137.0 * std::numbers::pi / 180 * std::max(heights.rowStep, heights.columnStep) / factor;
@@ -50,7 +50,7 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
     const double cellColumns = cellLength / scene.rsd->GetRangePixelSpacing() + 2;
     const auto placement = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
         const bool found = locator.find(ground, position);
-        line = position.line + 0.5;  // there, pixel centres have integer coordinates; here, pixel corners do
+        line = position.line + 0.5;  // pixel centres have integer coordinates in the locator, pixel corners in the nodes
         column = position.column + 0.5;
         if (std::isnan(line)) return int64_t(1);
         const int64_t distance = nodesToSkip(widenedWindow, line, column, cellLines, cellColumns);

@@ -28,7 +28,7 @@ PointNet groundNet(const MapImage& image, const TileWindow& window) {
             window.rows / knot + 1,
             [&](std::vector<WKSPoint>& points) {
                 image.toGround(points);
-                for (WKSPoint& point : points) point.x += 360 * std::round((points[0].x - point.x) / 360);  // in one piece
+                for (WKSPoint& point : points) point.x += 360 * std::round((points[0].x - point.x) / 360);  // no jump at 180 degrees
             }};
 }
 
@@ -152,7 +152,7 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
         const WKSPoint pixel = pixelNet.at(point.x + 360 * std::round(((box.west + box.east) / 2 - point.x) / 360), point.y);
         line = pixel.y;
         column = pixel.x;
-        return std::min(nodesToSkip(window, line, column, cellRows, cellColumns), int64_t(1));  // terrain displaces rows of maps, too
+        return std::min(nodesToSkip(window, line, column, cellRows, cellColumns), int64_t(1));  // terrain moves points to other rows, too
     };
     NodeGrid nodes;
     return computeNodes(makeMesh(heights, factor), placement, 0, nodes) &&

@@ -126,7 +126,7 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
     scene.baseOverlap = rsd->GetBaseTileOverlap() >= 0 ? rsd->GetBaseTileOverlap() : 0.1;
     scene.pixelArea = rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar
                           ? rsd->GetRangePixelSpacing() * rsd->GetAzimuthPixelSpacing()
-                          : TerrainFlattening::mapPixelArea(*rsd);  // products have the spacing, or the resolution, before the projection
+                          : TerrainFlattening::mapPixelArea(*rsd);  // the metadata contain the spacing or resolution before projection
     if (!(scene.pixelArea > 0)) return false;
     scene.pixelAreaInverse = 1 / scene.pixelArea;
     if (GetSourceProductType() == "UNKNOWN" || !ComputOverSamplingFactor()) return false;

@@ -38,8 +38,8 @@ bool computeNodes(const Mesh& mesh, const Placement& placement, double nearRange
 // LayoverNode for the ground that has the same position in the image as cells that lean over.
 TESSARIN_API bool extendLayoverAndShadowGeometry(NodeGrid& nodes);
 
-// The return value of a Placement: 0 if a cell of this size in pixels can reach into a window. Terrain displaces points along their line by
-// any distance, but hardly to other lines.
+// The return value of a Placement: 0 if a cell of this size in pixels can reach into the window, otherwise the number of nodes to skip.
+// Terrain displaces points along their line by any distance, but hardly to other lines.
 inline int64_t nodesToSkip(const TileWindow& window, double line, double column, double cellLines, double cellColumns) {
     const double distance = std::max(window.firstRow - line, line - (window.firstRow + window.rows));
     if (distance > cellLines) return int64_t(distance / cellLines);

@@ -83,7 +83,7 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
     if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar) return {};
     const GroundSize size = sizeOf(scene, window);
     const double base = scene.baseOverlap, relief = scene.demMaxHeight - scene.demMinHeight;
-    const double shadow = base + 1.6 * relief / size.width;  // as far as mountains cast it
+    const double shadow = base + 1.6 * relief / size.width;  // assumes shadows 1.6 times as long as the relief is high
     const auto* geocoding = coordinate == SARSysCnst::CoordinateRadar ? rsd.GetTiePointGeocoding() : nullptr;
     if (geocoding) {
         OverlapPercentage margins = marginsFromTerrain(scene, window, geocoding);

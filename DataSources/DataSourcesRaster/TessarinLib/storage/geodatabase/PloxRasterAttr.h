@@ -209,7 +209,7 @@ private:
     std::unique_ptr<PloxTileDataQuery> rawQuery;
     PloxRasterTile currentTile;
     QvRasterTile rawTile{};
-    bool storesNewBands = false;  // they cannot have tiles yet
+    bool storesNewBands = false;  // these have no tiles that must be deleted first
     std::unique_ptr<TileWriters> writers;
     std::unique_ptr<BandStatistics> statistics;
 };

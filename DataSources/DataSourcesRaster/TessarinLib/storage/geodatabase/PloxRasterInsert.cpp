@@ -55,7 +55,7 @@ public:
     ~Encoders() { end(); }
     Encoders(const Encoders&) = delete;
 
-    int32_t capacity() const { return count + 8; }  // so many tiles can be in progress without a thread waiting for the caller
+    int32_t capacity() const { return count + 8; }  // number of tiles that can be in progress without a thread waiting for the caller
 
     void put(const QvRasterTile& tile) {
         const std::lock_guard lock(input.mutex);
@@ -92,7 +92,7 @@ private:
     static void* encoderThreadMain(void* argument) {
         const auto& [owner, encoder] = *static_cast<Argument*>(argument);
         const HRESULT result = rasterRows::answered([&] { owner->encoderLoop(*encoder); });
-        if (FAILED(result)) {  // otherwise the caller would wait for the lost tile
+        if (FAILED(result)) {  // wakes the caller, which waits for the lost tile
             for (RasterTileBuffer* buffer : {&owner->output, &owner->input}) {
                 const std::lock_guard lock(buffer->mutex);
                 buffer->errorCode = result;
@@ -225,7 +225,7 @@ int32_t PloxRasterInsert::prepareTiles() {
     entries.clear();
     if (currentBand < 0) return 0;
     block.clear(uint8_t(fillByte));
-    // The first block begins inside a tile, the others where a tile does.
+    // The first block can begin inside a tile, all others begin with a tile.
     const int32_t x = blockColumn ? blockColumn * block.width() - grid.columnOffset : 0, columnOffset = blockColumn ? 0 : grid.columnOffset;
     const int32_t y = blockRow ? blockRow * block.height() - grid.rowOffset : 0, rowOffset = blockRow ? 0 : grid.rowOffset;
     const QvPixelReader reader = fromBlock ? readBlock : record->reader;

@@ -118,7 +118,7 @@ HRESULT EditVRK::Write(IPnt* origin, IPixelBlock* block) {
             RETURN_IF_FAILED(edit->Refresh());
             return status;
         }
-        // Tiles have the raster's own type: in a narrower one, the pixels around the block would be damaged.
+        // Tiles have the raster's pixel type: converting them to a narrower one would damage the pixels around the block.
         auto shape = shapeOf(block);
         rstPixelType type = rstPixelUnknown;
         if (const auto properties = query<IRasterProps>(raster)) properties->get_PixelType(&type);

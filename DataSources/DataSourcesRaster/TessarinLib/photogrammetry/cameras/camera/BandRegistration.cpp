@@ -83,7 +83,7 @@ public:
 
     double align(int level, cv::Mat& warp, int motion) const {
         cv::Mat mask;
-        if (level == 0 && !validMask.empty()) {  // the filled border must not attract the band
+        if (level == 0 && !validMask.empty()) {  // edges of filled-in pixels must not be aligned
             constexpr int margin = 4;
             cv::erode(validMask, mask, cv::Mat(), {-1, -1}, margin);
         }

@@ -143,7 +143,7 @@ HRESULT CreateStereoSpatialReferenceUTM(IGeodataXform* left, IEnvelope* leftExte
         WKSPoint a, b;
         RETURN_IF_FAILED(centreOnGround(left, leftExtent, a));
         RETURN_IF_FAILED(centreOnGround(right, rightExtent, b));
-        const double difference = normalized(b.x - a.x);  // the short way round
+        const double difference = normalized(b.x - a.x);  // across the 180th meridian if that is shorter
         return CreateUTMZoneSpatialReference(normalized(a.x + difference / 2), (a.y + b.y) / 2, reference);
     });
 }

@@ -44,7 +44,7 @@ bool isTrue(IPropertySet* properties, const wchar_t* name) {
 struct Sources {
     ComPtr<IRasterDataset> image;
     ComPtr<IRasterKeyProperties> metadata;
-    ComPtr<IPropertySet> orientation, camera, databaseCamera;  // any may be null; known: from the built-in database
+    ComPtr<IPropertySet> orientation, camera, databaseCamera;  // any may be null; the last is from the built-in camera database
     const CameraUtil::CameraWarning& warn;
 
     void report(const wchar_t* format, double value) const {

@@ -32,7 +32,7 @@ constexpr const wchar_t* cameraItems[]{L"EXIF_Model",          L"EXIF_Make",    
 
 bool isExif(const String& name) { return name.BeginsWithNoCase(L"EXIF_"); }
 
-// Calls take(name, value) for each item; for none where the domain is missing.
+// Calls take(name, value) for each metadata item of the domain, which may be missing.
 template <class Take> void eachItem(IGdalDataset* file, const wchar_t* domain, const Take& take) {
     ComPtr<IPropertySet> items;
     Variant names, values;

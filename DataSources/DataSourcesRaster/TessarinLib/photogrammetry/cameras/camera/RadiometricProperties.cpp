@@ -47,7 +47,7 @@ constexpr const wchar_t* thermalItems[]{L"PlanckR1",
                                         L"AtmosphericTransBeta2",
                                         L"AtmosphericTransX"};
 
-// The file's own items; key properties if the dataset is not a file.
+// Reads metadata items of a file, or key properties of other datasets.
 class ItemSource {
 public:
     HRESULT open(IRasterDataset* dataset) {

@@ -90,7 +90,7 @@ template <class Visit> void correlate(const PixelBuffer& pattern, const PixelBuf
         const uint32_t* pixels = image.pixels.data() + size_t(row) * image.width;
         for (int32_t column = columns.first; column < columns.last + pattern.width; ++column) bits |= pixels[column];
     }
-    const uint64_t maxValue = bits;  // no value is larger
+    const uint64_t maxValue = bits;  // an upper bound of all values
     if (maxValue * maxValue * pattern.pixels.size() <= INT32_MAX && maxValue <= INT16_MAX)
         correlateAs<int16_t, int32_t, uint64_t>(pattern, image, columns, rows, visit);
     else if (maxValue <= UINT16_MAX)

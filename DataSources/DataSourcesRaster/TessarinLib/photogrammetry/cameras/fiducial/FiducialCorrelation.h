@@ -53,7 +53,7 @@ struct TemplatePlacing {
 };
 
 // Searches the whole window for the pattern and returns the score: 0 if the mark is not found, matchingScore if it is found only with
-// whole-pixel accuracy. place: in, the mark's offset from the centre of the template; out, its position in the window.
+// whole-pixel accuracy. mark: in, its offset from the centre of the template; out, its position in the window.
 TESSARIN_API int32_t CoarseSearchCorrelation(const PixelBuffer& window, PixelBuffer pattern, const TemplatePlacing& placing,
                                              WKSPoint& mark);
 }

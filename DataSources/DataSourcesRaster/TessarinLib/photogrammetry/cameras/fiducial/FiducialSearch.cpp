@@ -86,7 +86,7 @@ public:
     Candidates(std::vector<FiducialTemplate>& sides, std::vector<FiducialTemplate>& corners, int32_t location)
         : templates(location % 2 ? corners : sides), location(location) {}
 
-    // Whether the template is for the wanted position in an image with these film axes.
+    // Whether the template shows the mark at this frame position in an image with these film axes.
     bool isExact(const FiducialTemplate& pattern, int32_t axes) const {
         const int32_t quarters = pattern.fcs() ? (axes - pattern.fcs() + 4) % 4 : 0;
         return (pattern.location() + 2 * quarters) % positionCount == location;

@@ -135,7 +135,7 @@ HRESULT GetRasterPixelByPyramidRead(IRasterDataset3* reader, IRaster* raster, Bu
         const int32_t width = levelWidths[readLevel], height = levelHeights[readLevel];
         if (readLevel == 1 || !levelPixels[readLevel]) levelPixels[readLevel] = newBuffer(width, height);
 
-        constexpr int32_t minStripHeight = 12;  // rows that are worth a read of their own
+        constexpr int32_t minStripHeight = 12;  // fewer remaining rows are read with the last strip
         const int32_t stripHeight = std::max(height / (1 << (topLevel - readLevel - 1)), 1);
         for (int32_t row = 0, rows = 0; row < height; row += rows) {
             const int32_t rowsLeft = height - row;

@@ -17,7 +17,7 @@ struct Source {  // an image as it comes from its dataset
 
     HRESULT open(IRasterDataset* dataset) {
         const auto dataset2 = query<IRasterDataset2>(dataset);
-        const auto geoDataset = query<IGeoDataset2>(dataset);  // rasters of functions are already in map coordinates
+        const auto geoDataset = query<IGeoDataset2>(dataset);  // the raster of a function dataset is already in map coordinates
         if (!dataset2 || !geoDataset) return E_FAIL;
         RETURN_IF_FAILED(dataset2->CreateFullRaster(&raster));
         RETURN_IF_FAILED(geoDataset->get_GeodataXform(&xform));

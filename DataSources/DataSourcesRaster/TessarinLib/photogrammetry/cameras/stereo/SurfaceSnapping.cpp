@@ -115,7 +115,7 @@ HRESULT StereoPair::SnapToSurfaceFromDEM(WKSPointZ* point) {
     if (!sensor || !xform2 || !rasterXform || sensor->get_DEM(&elevation) < 0 || !elevation) return E_FAIL;
     VARIANT_BOOL oldSetting = VARIANT_FALSE;
     double z = 0;
-    rasterXform->get_ApplyDEM(&oldSetting);  // off while epipolar images are generated
+    rasterXform->get_ApplyDEM(&oldSetting);  // GenerateStereoRasterPair may have switched it off
     rasterXform->put_ApplyDEM(VARIANT_TRUE);
     const HRESULT status = xform2->GetZ(point->x, point->y, &z);
     rasterXform->put_ApplyDEM(oldSetting);
