@@ -22,13 +22,13 @@ struct Photograph {
 
 struct Flight {
     std::vector<Photograph> photographs;
-    cv::Size size, small;  // of the photographs, and of the reduced images used for matching
+    cv::Size size, reducedSize;  // of the photographs, and of the reduced images used for matching
     int bands = 0;
     rstPixelType type = rstPixelU8;  // of the mosaic: bytes stay bytes, all other types become floats
     InteriorOrientation camera;  // in pixels of the reduced images
     std::vector<Point3D> ground;  // in the frame of the orientations
     int32_t map = 0;  // EPSG code; 0: fewer than three photographs have a position
-    double level = 0, height = 0;  // height of the ground, and of the cameras above it
+    double groundHeight = 0, height = 0;  // height of the ground, and of the cameras above it
 };
 
 std::vector<cv::Mat> readBands(const fs::path& path, cv::Size size, rstPixelType type) {  // missing pixels of floats are NaN
@@ -63,7 +63,7 @@ Flight openFlight(const std::vector<fs::path>& paths) {
         if (flight.photographs.empty()) {
             const double zoom = std::min(1.0, 1200.0 / std::max(columns, rows));  // larger images take longer, and add little
             flight.size = {columns, rows};
-            flight.small = {int(columns * zoom), int(rows * zoom)};
+            flight.reducedSize = {int(columns * zoom), int(rows * zoom)};
             flight.bands = bandCountOf(raster);
             flight.camera.focalLength = float(readFocalLength(dataset) * zoom * std::max(columns, rows));
         }
@@ -91,7 +91,7 @@ cv::Mat toBytes(cv::Mat& band) {  // sets its missing pixels to the median
 }
 
 void findCorners(Photograph& photograph, const Flight& flight) {
-    cv::Mat band = readBands(photograph.path, flight.small, flight.type)[0], greys;
+    cv::Mat band = readBands(photograph.path, flight.reducedSize, flight.type)[0], greys;
     const cv::Mat image = flight.type == rstPixelU8 ? band : toBytes(band);
     cv::boxFilter(band, greys, CV_32F, {61, 61});
     const auto sift = cv::SIFT::create();
@@ -132,18 +132,18 @@ std::vector<cv::DMatch> compare(const Photograph& a, Photograph& b) {
     return matches;
 }
 
-using Place = std::map<int, int>;  // a ground point: the photographs that show it, and the index of its corner in each
+using TiePoint = std::map<int, int>;  // a ground point: the photographs that show it, and the index of its corner in each
 
-std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
-    std::vector<Place> points;
+std::vector<TiePoint> findTiePoints(std::vector<Photograph>& photographs) {
+    std::vector<TiePoint> points;
     std::map<std::pair<int, int>, size_t> indexes;  // by photograph and corner
     for (int a = 0; a < int(photographs.size()); ++a) {
-        std::vector<std::vector<cv::DMatch>> common(a);
+        std::vector<std::vector<cv::DMatch>> matches(a);
         cv::parallel_for_({0, a}, [&](const cv::Range& range) {
-            for (int b = range.start; b < range.end; ++b) common[b] = compare(photographs[a], photographs[b]);
+            for (int b = range.start; b < range.end; ++b) matches[b] = compare(photographs[a], photographs[b]);
         });
         for (int b = 0; b < a; ++b)
-            for (const auto& match : common[b]) {
+            for (const auto& match : matches[b]) {
                 const std::pair inA(a, match.queryIdx), inB(b, match.trainIdx);
                 const size_t index = indexes.try_emplace(inB, indexes.contains(inA) ? indexes[inA] : points.size()).first->second;
                 indexes.try_emplace(inA, index);
@@ -153,52 +153,52 @@ std::vector<Place> findPlaces(std::vector<Photograph>& photographs) {
         std::printf("%s was compared with the previous photographs: %zu tie points so far\n",
                     photographs[a].path.filename().c_str(), points.size());
     }
-    std::stable_sort(points.begin(), points.end(), [](const Place& a, const Place& b) { return a.size() > b.size(); });
+    std::stable_sort(points.begin(), points.end(), [](const TiePoint& a, const TiePoint& b) { return a.size() > b.size(); });
     return points;
 }
 
 // Clouds and exposures change: with these gains, photographs show the same places with about the same brightness. Fewer iterations would
 // leave seams. More would make long flights dark at one end: with the sun behind the camera, the ground is brighter, which accumulates.
-void findGains(std::vector<Photograph>& photographs, const std::vector<Place>& points) {
+void findGains(std::vector<Photograph>& photographs, const std::vector<TiePoint>& points) {
     const int count = int(photographs.size());
-    cv::Mat_<double> common = cv::Mat_<double>::eye(count, count);  // greys of photograph `row`, summed over points shared with `column`
-    for (const Place& point : points)
+    cv::Mat_<double> greySums = cv::Mat_<double>::eye(count, count);  // greys of photograph `row`, summed over points shared with `column`
+    for (const TiePoint& point : points)
         for (const auto& [row, corner] : point) {
             const double grey = photographs[row].greys[corner];
             if (grey < 0) return;  // temperatures in degrees, which no gain makes equal
-            for (const auto& [column, other] : point) common(row, column) += grey;
+            for (const auto& [column, otherCorner] : point) greySums(row, column) += grey;
         }
     cv::Mat_<double> gains(count, 1, 1.0), sums;
-    cv::reduce(common, sums, 1, cv::REDUCE_SUM);
-    for (int round = 0; round < 10; ++round) gains = common.t() * gains / sums;
+    cv::reduce(greySums, sums, 1, cv::REDUCE_SUM);
+    for (int round = 0; round < 10; ++round) gains = greySums.t() * gains / sums;
     for (int i = 0; i < count; ++i) photographs[i].gain = gains(i);
 }
 
 Point3D pointOf(const cv::Vec3d& coordinates) { return {coordinates[0], coordinates[1], coordinates[2]}; }
 
 // Computes how the cameras were oriented relative to each other, and the ground points below them.
-void orientCameras(Flight& flight, const std::vector<Place>& points) {
+void orientCameras(Flight& flight, const std::vector<TiePoint>& points) {
     const int count = int(flight.photographs.size());
     FreeNetworkBuilder best;
     RasterStatusHelper status;
-    for (const int minimum : {3, 2}) {  // points in only two photographs can hide wrong matches: used only if there are too few others
+    for (const int minImages : {3, 2}) {  // points in only two photographs can hide wrong matches: used only if there are too few others
         constexpr int limit = 600;  // points per photograph: more take minutes, and add little
         std::vector<Obs> corners;  // parallel lists: position in the image, photograph, and ground point
-        std::vector<int> photographs, numbers, used(count);
-        for (int i = 0; i < int(points.size()) && int(points[i].size()) >= minimum; ++i) {
-            if (std::all_of(points[i].begin(), points[i].end(), [&](const auto& seen) { return used[seen.first] >= limit; })) continue;
+        std::vector<int> photographs, pointIndexes, counts(count);
+        for (int i = 0; i < int(points.size()) && int(points[i].size()) >= minImages; ++i) {
+            if (std::all_of(points[i].begin(), points[i].end(), [&](const auto& entry) { return counts[entry.first] >= limit; })) continue;
             for (const auto& [photograph, corner] : points[i]) {
                 corners.push_back(flight.photographs[photograph].corners[corner]);
                 photographs.push_back(photograph);
-                numbers.push_back(i);
-                ++used[photograph];
+                pointIndexes.push_back(i);
+                ++counts[photograph];
             }
         }
         // Over flat land, lens distortion looks like curved ground: it is kept near zero unless there is strong evidence for it.
-        const ConfigIncrementalBuilder rules{.maxResidual = 5, .coreImageCount = 3,  // for reduced images and short flights
-                                             .focalLengthWeight = 0.1, .distortionWeight = 0.1, .distortionPrior = 1};
-        FreeNetworkBuilder builder(count, int(points.size()), int(corners.size()), corners.data(), photographs.data(), numbers.data(),
-                                   std::vector<int>(count), true, {flight.camera}, count, rules);
+        const ConfigIncrementalBuilder config{.maxResidual = 5, .coreImageCount = 3,  // for reduced images and short flights
+                                              .focalLengthWeight = 0.1, .distortionWeight = 0.1, .distortionPrior = 1};
+        FreeNetworkBuilder builder(count, int(points.size()), int(corners.size()), corners.data(), photographs.data(), pointIndexes.data(),
+                                   std::vector<int>(count), true, {flight.camera}, count, config);
         const int orientedCount = builder.BuildNetwork(nullptr, status, false);
         if (int(builder.returnPoints().size()) < 20 * orientedCount) continue;  // so few points may fit by chance
         if (orientedCount > int(best.returnImageInNetwork().size())) best = builder;
@@ -214,14 +214,14 @@ void orientCameras(Flight& flight, const std::vector<Place>& points) {
     std::erase_if(flight.photographs, [](const Photograph& photograph) { return photograph.orientation.rotation[8] == 0; });
 }
 
-Point3D readPosition(const fs::path& photograph, int32_t& map) {  // in map coordinates, or NAN; the first position determines the UTM zone
+Point3D readPosition(const fs::path& photograph, int32_t& code) {  // in map coordinates, or NAN; the first position determines the UTM zone
     Point3D position;
     int32_t zone = 0;
     check(CameraUtil::QueryGPSLocation(need<IDataset>(openRaster(photograph)).get(), position.x, position.y, position.z));
     if (FAILED(CameraUtil::ComputeUTMZone(position.x, position.y, zone)) || (position.x == 0 && position.y == 0)) return {NAN, NAN, NAN};
-    if (!map) map = (position.y < 0 ? 32700 : 32600) + zone;
+    if (!code) code = (position.y < 0 ? 32700 : 32600) + zone;
     const auto point = makePoint(position.x, position.y, referenceOf(4326).get());
-    check(point->Project(referenceOf(map).get()));
+    check(point->Project(referenceOf(code).get()));
     check(point->QueryCoords(&position.x, &position.y));
     return position;
 }
@@ -261,37 +261,37 @@ void putOnMap(Flight& flight) {
     double scale = 1;
     cv::Matx33d rotation;
     cv::Vec3d shift;
-    const auto onMap = [&](const Point3D& point) { return scale * (rotation * cv::Vec3d(&point.x)) + shift; };
+    const auto toMap = [&](const Point3D& point) { return scale * (rotation * cv::Vec3d(&point.x)) + shift; };
     // Recorded positions are accurate to a few metres: those farther off are ignored, as long as most remain.
     for (const size_t minCount = localPoints.size() / 2 + 1;;) {
         FreeNetworkBuilder().absoluteOrientation(mapPoints, localPoints, scale, rotation.val, shift.val);
         std::vector<double> errors;
-        for (size_t i = 0; i < localPoints.size(); ++i) errors.push_back(cv::norm(onMap(localPoints[i]) - cv::Vec3d(&mapPoints[i].x)));
+        for (size_t i = 0; i < localPoints.size(); ++i) errors.push_back(cv::norm(toMap(localPoints[i]) - cv::Vec3d(&mapPoints[i].x)));
         const auto worst = std::max_element(errors.begin(), errors.end()) - errors.begin();
         if (errors[worst] < 10 || localPoints.size() <= minCount) break;
         localPoints.erase(localPoints.begin() + worst);
         mapPoints.erase(mapPoints.begin() + worst);
     }
     // Cameras in a line don't determine the rotation about it: one more point, down on the ground, does.
-    const cv::Vec3d mapCentre = onMap(pointOf(middle));
+    const cv::Vec3d mapCentre = toMap(pointOf(middle));
     flight.height = scale * depth;
-    flight.level = mapCentre[2] - flight.height;
+    flight.groundHeight = mapCentre[2] - flight.height;
     localPoints.push_back(pointOf(middle + depth * down));
-    mapPoints.push_back({mapCentre[0], mapCentre[1], flight.level});
+    mapPoints.push_back({mapCentre[0], mapCentre[1], flight.groundHeight});
     FreeNetworkBuilder().absoluteOrientation(mapPoints, localPoints, scale, rotation.val, shift.val);
 
     for (Photograph& photograph : flight.photographs) {
         ExteriorOrientation& orientation = photograph.orientation;
-        const Point3D position = pointOf(onMap(projectionCentre(orientation)));
+        const Point3D position = pointOf(toMap(projectionCentre(orientation)));
         std::copy_n((cv::Matx33d(orientation.rotation) * rotation.t()).val, 9, orientation.rotation);
         setCentre(orientation, position);
         std::printf("%s: camera at %.1f %.1f, height %.1f\n", photograph.path.filename().c_str(), position.x, position.y, position.z);
     }
-    for (Point3D& point : flight.ground) point = pointOf(onMap(point));
+    for (Point3D& point : flight.ground) point = pointOf(toMap(point));
 }
 
 double pixelSizeOf(const Flight& flight) {  // of the photographs, on the ground
-    return flight.height / flight.camera.focalLength * flight.small.width / flight.size.width;
+    return flight.height / flight.camera.focalLength * flight.reducedSize.width / flight.size.width;
 }
 
 // The map in squares: the ground point at the centre of each, and side x side cells of the mosaic.
@@ -302,13 +302,14 @@ struct Squares {
 };
 
 Squares makeHeights(const Flight& flight, double cell) {
-    const double width = std::hypot(flight.small.width, flight.small.height) / flight.camera.focalLength;  // relative to the camera height
+    // relative to the camera height
+    const double width = std::hypot(flight.reducedSize.width, flight.reducedSize.height) / flight.camera.focalLength;
     cv::Rect2d box;
     for (const Photograph& photograph : flight.photographs) {
         const Point3D at = projectionCentre(photograph.orientation);
-        const double height = at.z - flight.level;
-        const cv::Vec3d look(photograph.orientation.rotation + 6);
-        box |= cv::Rect2d(at.x + height * (look[0] - width / 2), at.y + height * (look[1] - width / 2), height * width, height * width);
+        const double height = at.z - flight.groundHeight;
+        const cv::Vec3d view(photograph.orientation.rotation + 6);
+        box |= cv::Rect2d(at.x + height * (view[0] - width / 2), at.y + height * (view[1] - width / 2), height * width, height * width);
     }
     const int side = std::max(1, int(flight.height / 100 / cell));
     const double square = side * cell;
@@ -337,10 +338,10 @@ Squares makeHeights(const Flight& flight, double cell) {
     return {grid, side, centres};
 }
 
-cv::Point2f placeIn(const Flight& flight, const Photograph& photograph, const Point3D& ground, cv::Size size) {
+cv::Point2f positionIn(const Flight& flight, const Photograph& photograph, const Point3D& ground, cv::Size size) {
     const Projected at = project(flight.camera, photograph.orientation, ground);
-    return {float((at.u + flight.camera.principalX) * size.width / flight.small.width + (size.width - 1) / 2.0),
-            float((at.v + flight.camera.principalY) * size.height / flight.small.height + (size.height - 1) / 2.0)};
+    return {float((at.u + flight.camera.principalX) * size.width / flight.reducedSize.width + (size.width - 1) / 2.0),
+            float((at.v + flight.camera.principalY) * size.height / flight.reducedSize.height + (size.height - 1) / 2.0)};
 }
 
 double angleTo(const CameraPoint& point) { return std::atan2(std::hypot(point.x, point.y), point.z); }  // from the z axis, in radians
@@ -366,7 +367,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
             const Point3D ground = pointOf(map.centres(at));
             const double angle = std::max(angleTo(toCamera(photograph.orientation, ground)),
                                           angleTo({ground.x - camera.x, ground.y - camera.y, camera.z - ground.z}));
-            position = placeIn(flight, photograph, ground, size);
+            position = positionIn(flight, photograph, ground, size);
             if (angle >= angles(at) || !imageArea.contains(position) || !validPixels.at<uint8_t>(position)) return;
             angles(at) = angle;
             selection(at) = 255;
@@ -403,7 +404,7 @@ int main(int count, char** arguments) {
         const ResultFolder results("droneFlight");
         Flight flight = openFlight(paths.empty() ? makeFlight(results.path) : paths);
         for (Photograph& photograph : flight.photographs) findCorners(photograph, flight);
-        const std::vector<Place> tiePoints = findPlaces(flight.photographs);
+        const std::vector<TiePoint> tiePoints = findTiePoints(flight.photographs);
         findGains(flight.photographs, tiePoints);
         orientCameras(flight, tiePoints);
         putOnMap(flight);

@@ -22,19 +22,19 @@ void expandToOthers(const ComPtr<IRaster>& first, const std::vector<ComPtr<IRast
         width = std::hypot(right.x - corner.x, below.x - corner.x);
         height = std::hypot(right.y - corner.y, below.y - corner.y);
     }
-    const auto roomFor = [](double missing, double cell) { return std::max(0.0, std::ceil(missing / cell - 0.001)) * cell; };
-    double pixels = double(columns) * rows;  // of all scenes
+    const auto roomFor = [](double distance, double cell) { return std::max(0.0, std::ceil(distance / cell - 0.001)) * cell; };
+    double pixelCount = double(columns) * rows;  // of all scenes
     for (const auto& raster : others) {
-        pixels += double(sizeOf(raster).columns) * sizeOf(raster).rows;
+        pixelCount += double(sizeOf(raster).columns) * sizeOf(raster).rows;
         check(need<IRasterProps>(raster)->put_SpatialReference(reference.get()));
-        const WKSEnvelope other = boxOf(raster);
-        box.xmin -= roomFor(box.xmin - other.xmin, width);
-        box.ymin -= roomFor(box.ymin - other.ymin, height);
-        box.xmax += roomFor(other.xmax - box.xmax, width);
-        box.ymax += roomFor(other.ymax - box.ymax, height);
+        const WKSEnvelope sceneBox = boxOf(raster);
+        box.xmin -= roomFor(box.xmin - sceneBox.xmin, width);
+        box.ymin -= roomFor(box.ymin - sceneBox.ymin, height);
+        box.xmax += roomFor(sceneBox.xmax - box.xmax, width);
+        box.ymax += roomFor(sceneBox.ymax - box.ymax, height);
     }
     const double across = (box.xmax - box.xmin) / width, down = (box.ymax - box.ymin) / height;
-    if (across * down > 20 * pixels) throw std::runtime_error("the scenes are too far apart, or the cells of the first are too small");
+    if (across * down > 20 * pixelCount) throw std::runtime_error("the scenes are too far apart, or the cells of the first are too small");
     check(grid->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
     setSize(first, int32_t(std::lround(across)), int32_t(std::lround(down)));
 }
@@ -63,13 +63,13 @@ void add(const ComPtr<IRaster>& scene, const ComPtr<IRaster>& mosaic) {
     check(need<IRasterProps>(scene)->put_PixelType(type));
     putOnGrid(scene, mosaic);  // nearest neighbour. For heights in another reference, call scene->put_ResampleMethod(rstResampleBilinear)
     const int32_t bands = bandCountOf(mosaic);
-    Variant meaning;  // of the last band. 6: alpha
-    need<IRasterKeyProperties>(mosaic)->GetBandProperty(L"ColorInterpretation"_bstr, bands - 1, meaning.Out());
+    Variant interpretation;  // of the last band. 6: alpha
+    need<IRasterKeyProperties>(mosaic)->GetBandProperty(L"ColorInterpretation"_bstr, bands - 1, interpretation.Out());
     for (int32_t row = top; row <= bottom; row += side)
         for (int32_t column = left; column <= right; column += side) {
             const int32_t columns = std::min(side, right + 1 - column), rows = std::min(side, bottom + 1 - row);
             const auto source = readBlock(scene, column, row, columns, rows), target = readBlock(mosaic, column, row, columns, rows);
-            if (meaning == Variant(6)) dropTransparent(target, source, bands);
+            if (interpretation == Variant(6)) dropTransparent(target, source, bands);
             check(Mosaic(0, 0, rstMosaicFirst, nullptr, source.get(), target.get()));  // or Last, Minimum, Maximum, Sum
             check(need<IRasterEdit>(mosaic)->Write(pixelPoint(column, row).get(), target.get()));
         }

@@ -20,7 +20,7 @@ std::vector<fs::path> makeSampleFlight(const fs::path& folder) {
     return paths;
 }
 
-bool has(const ComPtr<IPropertySet>& position, const wchar_t* name) {
+bool hasValue(const ComPtr<IPropertySet>& position, const wchar_t* name) {
     Variant value;
     return SUCCEEDED(position->GetProperty(BString(name), value.Out()));
 }
@@ -38,11 +38,11 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
     // Altitudes above sea level may be wrong by tens of metres. The altitude above the take-off point is more accurate: it is used as the
     // height above ground if it is above 0.
     const double height = numberOf(L"XMP:drone-dji:RelativeAltitude");
-    if (!has(position, L"alt") && height > 0) {
+    if (!hasValue(position, L"alt") && height > 0) {
         put(L"alt", Variant(height));
         put(L"IsAltitudeFlightHeight", Variant(true));
     }
-    if (has(position, L"omega") || has(position, L"roll")) return;
+    if (hasValue(position, L"omega") || hasValue(position, L"roll")) return;
     const double roll = numberOf(L"XMP:drone-dji:GimbalRollDegree") * degree, yaw = numberOf(L"XMP:drone-dji:GimbalYawDegree") * degree;
     const double tilt = (numberOf(L"XMP:drone-dji:GimbalPitchDegree") + 90) * degree;  // drones store -90 for straight down
     if (std::isnan(roll + yaw + tilt)) return;
@@ -56,12 +56,12 @@ void addMetadata(const ComPtr<IRasterDataset>& photograph, const ComPtr<IPropert
 // The transformation from photograph to ground coordinates: the rational polynomials of a satellite image, or a camera model.
 ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const ComPtr<IRaster>& heights,
                                const std::vector<fs::path>& paths) {
-    const auto map = referenceOf(heights);
+    const auto mapReference = referenceOf(heights);
     ComPtr<IGeodataXform> storedTransform, camera;
     check(need<IGeoDataset2>(photograph)->get_GeodataXform(&storedTransform));
     if (query<IRPCXform>(storedTransform)) {
         check(CloneAs(storedTransform.get(), &camera));  // the photograph's own transform stays unchanged
-        check(camera->putref_SpatialReference(map.get()));
+        check(camera->putref_SpatialReference(mapReference.get()));
         return camera;
     }
 
@@ -76,10 +76,10 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
     if (paths.size() > 3 && FAILED(CameraUtil::LoadCameraInfo(String(paths[3].c_str()), &cameras)))
         throw std::runtime_error(paths[3].string() + " is not a table of cameras");
     addMetadata(photograph, position);
-    if (!has(position, L"omega") && !has(position, L"yaw"))
+    if (!hasValue(position, L"omega") && !hasValue(position, L"yaw"))
         std::puts("Roll, pitch and yaw are unknown: assuming a view straight down, with north at the top of the photograph");
     constexpr double flightHeight = 0;  // above the ground, if the altitude is unknown
-    const HRESULT status = CameraUtil::CreateFrameXform(photograph.get(), map.get(), flightHeight, cameras.get(), position.get(),
+    const HRESULT status = CameraUtil::CreateFrameXform(photograph.get(), mapReference.get(), flightHeight, cameras.get(), position.get(),
                                                         need<IElevation>(heights).get(), &camera);
     if (status == RASTER_E_CAMERA_LOCATION)
         throw std::runtime_error("a photograph needs a position; a satellite image needs rational polynomials, but no control points or "
@@ -91,10 +91,10 @@ ComPtr<IGeodataXform> cameraOf(const ComPtr<IRasterDataset>& photograph, const C
 // Throws if heights are missing at the centre or a corner: the ground would be treated as flat there or, below the camera, as 0 m high,
 // and the photograph would get a wrong size.
 void checkHeights(const ComPtr<IRaster>& heights, const ComPtr<IRasterDataset>& photograph, const ComPtr<IGeodataXform>& camera) {
-    ComPtr<IEnvelope> image;
+    ComPtr<IEnvelope> imageExtent;
     WKSEnvelope box;
-    check(need<IGeoDataset2>(photograph)->get_NativeExtent(&image));
-    check(image->QueryWKSEnvelope(&box));
+    check(need<IGeoDataset2>(photograph)->get_NativeExtent(&imageExtent));
+    check(imageExtent->QueryWKSEnvelope(&box));
     const WKSPoint middle{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2};
     for (WKSPoint at : {middle, {box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymin}, {box.xmax, box.ymax}}) {
         double height = 0;

@@ -46,20 +46,20 @@ int main(int count, char** arguments) {
         referenceOf(code);  // an invalid code fails here, not for every raster
         const std::vector<std::string> names = rastersIn(folder);
         if (names.empty()) throw std::runtime_error("no raster was found in " + folder.string());
-        std::atomic<size_t> done = 0, failed = 0;
+        std::atomic<size_t> doneCount = 0, failedCount = 0;
         check(runWorkers(int64_t(names.size()), usefulWorkers(), [&](int64_t item, int32_t) {
             const std::string& name = names[size_t(item)];
             try {
                 const double cell = project(folder / name, code, results.path / (name + ".projected.tif"));
-                std::printf("%zu of %zu: %s, now in cells of %.6g\n", ++done, names.size(), name.c_str(), cell);
+                std::printf("%zu of %zu: %s, now in cells of %.6g\n", ++doneCount, names.size(), name.c_str(), cell);
             } catch (const std::exception& error) {  // continue with the others
-                ++failed;
-                std::printf("%zu of %zu: %s failed: %s\n", ++done, names.size(), name.c_str(), error.what());
+                ++failedCount;
+                std::printf("%zu of %zu: %s failed: %s\n", ++doneCount, names.size(), name.c_str(), error.what());
             }
             return S_OK;
         }));
-        std::printf("%zu rasters are in %s\n", done - failed, results.path.c_str());
-        return failed > 0;
+        std::printf("%zu rasters are in %s\n", doneCount - failedCount, results.path.c_str());
+        return failedCount > 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "projectFolder: %s\n", error.what());
         return 1;

@@ -94,9 +94,9 @@ void buildPyramid(IRasterDataset* dataset, IRasterStorageDef* definition) {
     if (level != 0) pyramid->BuildPyramid(level, method);  // a failure does not affect the pixels, and it can be built again
 }
 
-int CPL_STDCALL showProgress(double done, const char* message, void* status) {
-    return cancellableProgress(done, message, nullptr) &&
-           static_cast<RasterStatusHelper*>(status)->FirePosition(int32_t(done * 100)) == S_OK;
+int CPL_STDCALL showProgress(double share, const char* message, void* status) {
+    return cancellableProgress(share, message, nullptr) &&
+           static_cast<RasterStatusHelper*>(status)->FirePosition(int32_t(share * 100)) == S_OK;
 }
 
 class RasterFormatWriter final : public ComObject<RasterFormatWriter, IRasterFormatWriter> {

@@ -69,14 +69,14 @@ SliceAxes::Array SliceAxes::makeNumbers(const std::string& name, const Dimension
 namespace {
 
 struct SourceDimension {
-    std::string name, kind, unit;
+    std::string name, type, unit;
     std::vector<double> values;
     std::vector<std::string> members;  // strings instead of `values`, if the dimension has these
     std::vector<std::pair<const char*, std::string>> texts;
 };
 
 // Dates before 1899-12-30 are negative, but their time of day still counts forwards. They are converted to continuous days.
-SourceDimension describeComputed(const BString& name, std::vector<double> values) {
+SourceDimension describeDimension(const BString& name, std::vector<double> values) {
     if (name != L"StdTime") return {String(name).ToUtf8(), "", "", std::move(values), {}, {}};
     for (double& value : values) value = value < 0 ? 2 * std::trunc(value) - value : value;
     return {"time", GDAL_DIM_TYPE_TEMPORAL, "days since 1899-12-30", std::move(values), {}, {{"calendar", "proleptic_gregorian"}}};
@@ -105,19 +105,19 @@ SliceAxes::Array positionsOf(GDALDataset& file, const SliceStore::Variable& vari
 bool readAxis(SliceStore& source, const BString& variable, const BString& name, const std::vector<double>& values, SourceDimension& info) {
     const auto* const sourceVariable = source.FindVariable(variable);
     const auto* const dimension = sourceVariable ? sourceVariable->FindDimension(name) : nullptr;
-    std::vector<double> stored;
-    for (size_t i = 0; dimension && i < dimension->values.size() && stored.size() < values.size(); ++i)
-        if (dimension->values[i] == values[stored.size()]) stored.push_back(dimension->stored[i]);
-    if (!dimension || stored.size() < values.size()) return false;
+    std::vector<double> storedValues;
+    for (size_t i = 0; dimension && i < dimension->values.size() && storedValues.size() < values.size(); ++i)
+        if (dimension->values[i] == values[storedValues.size()]) storedValues.push_back(dimension->storedValues[i]);
+    if (!dimension || storedValues.size() < values.size()) return false;
     auto visitor = source.Visit();
     visitor.Keep();
     const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(sourceVariable->path) : nullptr;
     if (!pixels || dimension->index >= pixels->GetDimensionCount()) return false;
-    const auto& from = pixels->GetDimensions()[dimension->index];
+    const auto& fileDimension = pixels->GetDimensions()[dimension->index];
     const auto array = positionsOf(*visitor.Dataset(), *sourceVariable, dimension->index);
-    const std::string kind = positionsAlong(*from) ? from->GetType() : "";
-    info = {from->GetName(), kind, array ? String(array->GetUnit().c_str()).ToUtf8() : "", stored, {}, {}};
-    if (array && array->GetDataType().GetClass() == GEDTC_STRING) info.members = membersAt(*array, stored);
+    const std::string type = positionsAlong(*fileDimension) ? fileDimension->GetType() : "";
+    info = {fileDimension->GetName(), type, array ? String(array->GetUnit().c_str()).ToUtf8() : "", storedValues, {}, {}};
+    if (array && array->GetDataType().GetClass() == GEDTC_STRING) info.members = membersAt(*array, storedValues);
     for (const char* const item : {"calendar", "standard_name", "long_name", "positive"})
         if (array) info.texts.emplace_back(item, textOf(*array, item));
     return true;
@@ -126,8 +126,8 @@ bool readAxis(SliceStore& source, const BString& variable, const BString& name, 
 }
 
 SliceAxes::Array SliceAxes::makeNames(const std::string& name, const Dimension& dimension, const std::vector<std::string>& members) {
-    const size_t longest = std::ranges::max(members, {}, &std::string::size).size();
-    const Array array = MakeArray(name, {dimension}, GDALExtendedDataType::CreateString(isZarr ? longest + 1 : 0));
+    const size_t maxLength = std::ranges::max(members, {}, &std::string::size).size();
+    const Array array = MakeArray(name, {dimension}, GDALExtendedDataType::CreateString(isZarr ? maxLength + 1 : 0));
     if (array && isZarr) putText(*array, "_Encoding", "utf-8");
     std::vector<const char*> texts;
     for (const std::string& member : members) texts.push_back(member.c_str());
@@ -139,15 +139,15 @@ SliceAxes::Array SliceAxes::makeNames(const std::string& name, const Dimension& 
 SliceAxes::Dimension SliceAxes::MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values) {
     Dimension& dimension = axes[{String(name).ToUtf8(), values}];
     if (dimension) return dimension;
-    SourceDimension info = describeComputed(name, values);
+    SourceDimension info = describeDimension(name, values);
     std::ranges::any_of(sources, [&](const auto& source) { return readAxis(*source, variable, name, values, info); });
     const std::string axisName = freeName(info.name);
-    const Dimension axis = root->CreateDimension(axisName, info.kind, "", values.size(), nullptr);
+    const Dimension axis = root->CreateDimension(axisName, info.type, "", values.size(), nullptr);
     const Array array = info.members.empty() ? makeNumbers(axisName, {axis}, info.values) : makeNames(axisName, axis, info.members);
     if (!array) return nullptr;
     const bool isTime = name == L"StdTime";
     array->SetUnit(info.unit);
-    putText(*array, "axis", isTime ? "T" : info.kind == GDAL_DIM_TYPE_VERTICAL ? "Z" : "");
+    putText(*array, "axis", isTime ? "T" : info.type == GDAL_DIM_TYPE_VERTICAL ? "Z" : "");
     for (const auto& [item, text] : info.texts) putText(*array, item, text);
     if (isTime && textOf(*array, "standard_name").empty()) putText(*array, "standard_name", "time");
     return dimension = axis;
@@ -227,20 +227,20 @@ bool SliceAxes::PutReference(GDALMDArray& pixels) {
     return true;
 }
 
-HRESULT SliceAxes::MakeGridAxes(const BString& variable, GridAxes& place) {
+HRESULT SliceAxes::MakeGridAxes(const BString& variable, GridAxes& gridAxes) {
     for (const auto& source : sources)
         if (const auto* const sourceVariable = source->FindVariable(variable))
-            if (const HRESULT status = copyGridAxes(*source, *sourceVariable, place); status != S_FALSE) return status;
-    GridAxes& rasterPlace = places[""];
-    if (!rasterPlace.rows) rasterPlace = {makeAxis(true), makeAxis(false), "", ""};
-    place = rasterPlace;
+            if (const HRESULT status = copyGridAxes(*source, *sourceVariable, gridAxes); status != S_FALSE) return status;
+    GridAxes& rasterAxes = axesByGrid[""];
+    if (!rasterAxes.rows) rasterAxes = {makeAxis(true), makeAxis(false), "", ""};
+    gridAxes = rasterAxes;
     return S_OK;
 }
 
 namespace {
 
 // Many files repeat the same positions for each time: returns those of the first time. Null if the positions change.
-SliceAxes::Array firstOfSame(const GDALMDArray& array) {
+SliceAxes::Array constantPositions(const GDALMDArray& array) {
     std::vector<double> previous, next;
     for (GUInt64 i = 0; i < array.GetDimensions()[0]->GetSize(); ++i, previous.swap(next)) {
         const SliceAxes::Array slice = array.GetView(CPLSPrintf("[%d,...]", int(i)));
@@ -263,9 +263,9 @@ SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels,
         const SliceAxes::Array array = root.ResolveMDArray(name, pixels.GetFullName());
         const auto isOfGrid = [&](const SliceAxes::Dimension& dimension) { return grid.contains(dimension->GetFullName()); };
         const SliceAxes::Dimensions dimensions = array ? array->GetDimensions() : SliceAxes::Dimensions();
-        const size_t others = !dimensions.empty() && !isOfGrid(dimensions[0]);
-        if (dimensions.size() == others || !std::all_of(dimensions.begin() + others, dimensions.end(), isOfGrid)) continue;
-        const SliceAxes::Array positions = others ? firstOfSame(*array) : array;
+        const size_t sliceAxes = !dimensions.empty() && !isOfGrid(dimensions[0]);
+        if (dimensions.size() == sliceAxes || !std::all_of(dimensions.begin() + sliceAxes, dimensions.end(), isOfGrid)) continue;
+        const SliceAxes::Array positions = sliceAxes ? constantPositions(*array) : array;
         if (positions || STARTS_WITH_CI(array->GetUnit().c_str(), "degree")) coordinates.emplace_back(array->GetName(), positions);
     }
     return coordinates;
@@ -275,23 +275,23 @@ SliceAxes::Coordinates coordinatesOf(GDALGroup& root, const GDALMDArray& pixels,
 
 // Copies georeferencing that a raster cannot have: uneven spacing, a position for each pixel, or a rotated pole. S_FALSE: that of the
 // raster is sufficient.
-HRESULT SliceAxes::copyGridAxes(SliceStore& source, const SliceStore::Variable& variable, GridAxes& place) {
+HRESULT SliceAxes::copyGridAxes(SliceStore& source, const SliceStore::Variable& variable, GridAxes& gridAxes) {
     auto visitor = source.Visit();
     visitor.Keep();
     const GDALMDArray* const pixels = visitor.Dataset() ? visitor.Array(variable.path) : nullptr;
-    if (!pixels || std::max(variable.x, variable.y) >= pixels->GetDimensionCount() || (variable.isPlaced && grid.reference)) return S_FALSE;
+    if (!pixels || std::max(variable.x, variable.y) >= pixels->GetDimensionCount() || (variable.isEven && grid.reference)) return S_FALSE;
     const auto group = visitor.Dataset()->GetRootGroup();
     const Dimension rows = pixels->GetDimensions()[variable.y], columns = pixels->GetDimensions()[variable.x];
-    GridAxes& entry = places[rows->GetFullName() + columns->GetFullName()];
+    GridAxes& entry = axesByGrid[rows->GetFullName() + columns->GetFullName()];
     if (entry.rows) {
-        place = entry;
+        gridAxes = entry;
         return S_OK;
     }
     const auto coordinates = coordinatesOf(*group, *pixels, {rows->GetFullName(), columns->GetFullName()});
     const std::string mapping = textOf(*pixels, "grid_mapping");
     const Array alongRows = positionsOf(*visitor.Dataset(), variable, variable.y),
                 alongColumns = positionsOf(*visitor.Dataset(), variable, variable.x);
-    const bool isUneven = !variable.isPlaced && alongRows && alongColumns;
+    const bool isUneven = !variable.isEven && alongRows && alongColumns;
     if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
     if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
         return reportFailure(E_INVALIDARG, source.Name(), "the positions of its pixels differ between slices: save each slice separately");
@@ -304,7 +304,7 @@ HRESULT SliceAxes::copyGridAxes(SliceStore& source, const SliceStore::Variable& 
     const Array mappingArray = grid.reference || isZarr || mapping.empty() ? nullptr : group->ResolveMDArray(mapping, variable.path);
     entry = copyArrays(*visitor.Dataset(), {{rows, alongRows}, {columns, alongColumns}}, coordinates, mappingArray);
     entry.isBottomUp = variable.isBottomUp && (!coordinates.empty() || alongRows);  // otherwise nothing defines the order of rows
-    place = entry;
+    gridAxes = entry;
     return S_OK;
 }
 
@@ -319,25 +319,25 @@ SliceAxes::GridAxes SliceAxes::copyArrays(GDALDataset& file, const std::pair<Dim
     const auto copy = [&](const Array& from, const std::string& name) {
         Dimensions dimensions;
         for (const Dimension& dimension : from->GetDimensions()) dimensions.push_back(copyOf(dimension));
-        GUInt64 done = 0;
+        GUInt64 currentCost = 0;
         const auto& type = from->GetDataType();
-        const bool isInteger = type.GetClass() == GEDTC_NUMERIC && !isFloating(type), lacksMissing = isZarr && !from->GetRawNoDataValue();
-        const Array to = MakeArray(name, dimensions, isInteger && lacksMissing ? GDALExtendedDataType::Create(GDT_Float64) : type);
-        return to && to->CopyFrom(&file, from.get(), false, done, from->GetTotalCopyCost(), cancellableProgress, nullptr);
+        const bool isInteger = type.GetClass() == GEDTC_NUMERIC && !isFloating(type), lacksNoData = isZarr && !from->GetRawNoDataValue();
+        const Array to = MakeArray(name, dimensions, isInteger && lacksNoData ? GDALExtendedDataType::Create(GDT_Float64) : type);
+        return to && to->CopyFrom(&file, from.get(), false, currentCost, from->GetTotalCopyCost(), cancellableProgress, nullptr);
     };
     for (const auto& [from, positions] : ofGrid) {
         const Dimension dimension = copyOf(from);
         if (!dimension || (positions && !copy(positions, dimension->GetName()))) return {};
     }
-    GridAxes place{copyOf(ofGrid[0].first), copyOf(ofGrid[1].first), "", ""};
+    GridAxes gridAxes{copyOf(ofGrid[0].first), copyOf(ofGrid[1].first), "", ""};
     for (const auto& [sourceName, array] : coordinates) {
         const std::string name = freeName(sourceName);
         if (!copy(array, name)) return {};
-        if (!place.coordinates.empty()) place.coordinates += ' ';
-        place.coordinates += name;
+        if (!gridAxes.coordinates.empty()) gridAxes.coordinates += ' ';
+        gridAxes.coordinates += name;
     }
-    if (mapping && !copy(mapping, place.mapping = freeName(mapping->GetName()))) return {};
-    return place;
+    if (mapping && !copy(mapping, gridAxes.mapping = freeName(mapping->GetName()))) return {};
+    return gridAxes;
 }
 
 }

@@ -43,7 +43,7 @@ public:
                     CSLConstList options = nullptr);
     Dimension MakeDimension(const BString& variable, const BString& name, const std::vector<double>& values);
     // E_INVALIDARG: the source file's georeferencing differs between slices, or only applies to its complete grid, not to `grid`.
-    HRESULT MakeGridAxes(const BString& variable, GridAxes& place);
+    HRESULT MakeGridAxes(const BString& variable, GridAxes& gridAxes);
     bool PutReference(GDALMDArray& pixels);  // false: GDAL failed
 
 private:
@@ -51,7 +51,7 @@ private:
     Array makeNumbers(const std::string& name, const Dimensions& dimensions, const std::vector<double>& values);
     Array makeNames(const std::string& name, const Dimension& dimension, const std::vector<std::string>& members);
     Dimension makeAxis(bool isRows);
-    HRESULT copyGridAxes(SliceStore& source, const SliceStore::Variable& variable, GridAxes& place);
+    HRESULT copyGridAxes(SliceStore& source, const SliceStore::Variable& variable, GridAxes& gridAxes);
     GridAxes copyArrays(GDALDataset& file, const std::pair<Dimension, Array> (&ofGrid)[2], const Coordinates& coordinates,
                         const Array& mapping);  // ofGrid: rows and columns, with their positions
 
@@ -63,7 +63,7 @@ private:
     std::map<std::pair<std::string, std::vector<double>>, Dimension> axes;
     std::string mapping;  // the array with the spatial reference as text; empty: there is none
     // by the names of the source file's row and column dimensions; "": georeferencing of the raster
-    std::map<std::string, GridAxes> places;
+    std::map<std::string, GridAxes> axesByGrid;
 };
 
 }

@@ -71,7 +71,7 @@ private:
     HRESULT inspectVariable(const BString& name);
     void chooseBlocks(IRasterStorageDef* definition);
     void chooseParts(Variable& variable) const;
-    template <class Use> HRESULT eachPart(const Variable& variable, Use&& use);  // use(plane, column, row, slice)
+    template <class Visitor> HRESULT eachPart(const Variable& variable, Visitor&& visit);  // use(plane, column, row, slice)
     HRESULT findNoData();
     GDALDatasetUniquePtr create() const;
     bool reserveDiskSpace(size_t bytes) const;
@@ -94,7 +94,7 @@ private:
     CPLStringList options;
     bool hasBlocks = false;
     int32_t blockColumns = 1, blockRows = 1;
-    RasterStatusHelper status;
+    RasterStatusHelper progress;
     int32_t position = 0;
     size_t bytesWritten = 0;  // bytes of pixels that were written
 };
@@ -209,7 +209,7 @@ void SliceWriter::chooseParts(Variable& variable) const {
     variable.rows = wholeBlocks(maxPixels / variable.columns, sourceRows, blockRows, grid.rows);
 }
 
-template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use&& use) {
+template <class Visitor> HRESULT SliceWriter::eachPart(const Variable& variable, Visitor&& visit) {
     const auto cube = query<IMultidimensionalRaster>(raster);
     ComPtr<IPixelBlock> block;
     for (int32_t row = 0; row < grid.rows; row += variable.rows)
@@ -219,10 +219,10 @@ template <class Use> HRESULT SliceWriter::eachPart(const Variable& variable, Use
             RETURN_IF_FAILED(rasterobject::makePnt(column, row, corner));
             RETURN_IF_FAILED(rasterobject::reuseBlock({1, width, height, type}, block));
             for (size_t slice = 0; slice < variable.slices.size(); ++slice) {
-                if (status.FirePosition(++position) != S_OK) return RASTER_E_CANCELLED;
+                if (progress.FirePosition(++position) != S_OK) return RASTER_E_CANCELLED;
                 RETURN_IF_FAILED(cube->putref_MultidimensionalDefinition(variable.slices[slice].get()));
                 RETURN_IF_FAILED(raster->Read(corner.get(), block.get()));
-                RETURN_IF_FAILED(use(planeOf(block.get(), 0), column, row, slice));
+                RETURN_IF_FAILED(visit(planeOf(block.get(), 0), column, row, slice));
             }
         }
     return S_OK;
@@ -307,28 +307,28 @@ HRESULT SliceWriter::createArrays(GDALDatasetUniquePtr& file) {
     for (const Variable& variable : variables) names.insert(variable.path.substr(folder.size()));
     SliceAxes axes(group, format.traits.isFolder, grid, sources, names);
     for (const Variable& variable : variables) {  // first those with coordinates for each pixel, which others may share
-        SliceAxes::GridAxes place;
+        SliceAxes::GridAxes gridAxes;
         ComPtr<IPropertySet> variableInfo;
         Variant coordinates;
         RETURN_IF_FAILED(info->GetVariableInfo(variable.name, &variableInfo));
         variableInfo->GetProperty(L"coordinates"_bstr, coordinates.Out());
-        if (coordinates.IsText()) RETURN_IF_FAILED(axes.MakeGridAxes(variable.name, place));
+        if (coordinates.IsText()) RETURN_IF_FAILED(axes.MakeGridAxes(variable.name, gridAxes));
     }
     for (Variable& variable : variables) {
-        SliceAxes::GridAxes place;
+        SliceAxes::GridAxes gridAxes;
         SliceAxes::Dimensions dimensions;
-        RETURN_IF_FAILED(axes.MakeGridAxes(variable.name, place));
+        RETURN_IF_FAILED(axes.MakeGridAxes(variable.name, gridAxes));
         for (const auto& [name, values] : variable.dimensions) dimensions.push_back(axes.MakeDimension(variable.name, name, values));
         std::string block;
         for (size_t i = 0; i < dimensions.size(); ++i) block += "1,";
         options.SetNameValue("BLOCKSIZE", hasBlocks ? CPLSPrintf("%s%d,%d", block.c_str(), blockRows, blockColumns) : nullptr);
-        dimensions.insert(dimensions.end(), {place.rows, place.columns});
-        variable.isBottomUp = place.isBottomUp;
+        dimensions.insert(dimensions.end(), {gridAxes.rows, gridAxes.columns});
+        variable.isBottomUp = gridAxes.isBottomUp;
         variable.array = axes.MakeArray(variable.path.substr(folder.size()), dimensions,
                                         GDALExtendedDataType::Create(gdalPixels(type).type), options.List());
         if (!variable.array) return errors.Failure(path);
-        putText(*variable.array, "coordinates", place.coordinates);
-        putText(*variable.array, "grid_mapping", place.mapping);
+        putText(*variable.array, "coordinates", gridAxes.coordinates);
+        putText(*variable.array, "grid_mapping", gridAxes.mapping);
         if (!axes.PutReference(*variable.array)) return errors.Failure(path);
         RETURN_IF_FAILED(describe(variable));  // netCDF only accepts the NoData value before anything else is written
     }
@@ -409,7 +409,7 @@ HRESULT SliceWriter::Write() {
     double parts = 0;
     for (const Variable& variable : variables)
         parts += double(variable.slices.size()) * ((grid.rows - 1) / variable.rows + 1) * ((grid.columns - 1) / variable.columns + 1);
-    status.FireStart(0, saturated<int32_t>(noData.IsEmpty() ? 2 * parts : parts));
+    progress.FireStart(0, saturated<int32_t>(noData.IsEmpty() ? 2 * parts : parts));
     RETURN_IF_FAILED(tryName());
     if (noData.IsEmpty()) RETURN_IF_FAILED(findNoData());
     GDALDatasetUniquePtr file;

@@ -240,11 +240,11 @@ HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
     if (from) from->get_MultidimensionalDefinition(&outputSelection);
     std::vector<Selection> selections;
     if (outputSelection) readSelections(outputSelection.get(), selections);
-    const bool isKnown = std::ranges::all_of(selections, [this](const Selection& selection) {
+    const bool canSelect = std::ranges::all_of(selections, [this](const Selection& selection) {
         ComPtr<IPropertySet> variable;
         return meansAll(selection.variable) || info->multidimensionalInfo->GetVariableInfo(BString(selection.variable), &variable) == S_OK;
     });
-    RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(outputSelection && isKnown ? outputSelection.get() : initialSelection.get()));
+    RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(outputSelection && canSelect ? outputSelection.get() : initialSelection.get()));
     to->get_MultidimensionalDefinition(&lastSelection); return S_OK;  // the raster may have kept an equal selection
 }
 

@@ -17,11 +17,11 @@ TEST(RasterInfoBuilder, DescribesDatasetsBandsAndRasters) {
     ComPtr<IRasterInfoBuilder> builder;
     ASSERT_EQ(HxCreateInstance(CLSID_RasterFunctionHelper, builder), S_OK);
     struct Case { ComPtr<IUnknown> object; int32_t bands; const char* extent; double cell; };
-    for (const Case& one : {Case{query<IUnknown>(dataset), 2, "10 20 30 30", 5},
-                            {query<IUnknown>(band), 1, "10 20 30 30", 5},
-                            {query<IUnknown>(window), 2, "10 25 20 30", 2.5}}) {
+    for (const Case& test : {Case{query<IUnknown>(dataset), 2, "10 20 30 30", 5},
+                             {query<IUnknown>(band), 1, "10 20 30 30", 5},
+                             {query<IUnknown>(window), 2, "10 25 20 30", 2.5}}) {
         ComPtr<IRasterInfo> info;
-        ASSERT_EQ(builder->Describe(one.object.get()), S_OK);
+        ASSERT_EQ(builder->Describe(test.object.get()), S_OK);
         ASSERT_EQ(builder->get_RasterInfo(&info), S_OK);
         ComPtr<IEnvelope> extent;
         ComPtr<IPnt> cell;
@@ -36,9 +36,9 @@ TEST(RasterInfoBuilder, DescribesDatasetsBandsAndRasters) {
         info->get_PixelType(&type);
         info->get_NoData(noData.Out());
         cell->QueryCoords(&width, &height);
-        EXPECT_EQ(extentText(extent.get()), one.extent);
-        EXPECT_EQ(width, one.cell);
-        EXPECT_EQ(bands, one.bands);
+        EXPECT_EQ(extentText(extent.get()), test.extent);
+        EXPECT_EQ(width, test.cell);
+        EXPECT_EQ(bands, test.bands);
         EXPECT_EQ(columns, 4);
         EXPECT_EQ(type, rstPixelS16);
         EXPECT_FALSE(noData.IsEmpty());

@@ -11,26 +11,26 @@ int64_t sizeOf(const DecodedTileCache::Tile& tile) { return int64_t(tile.bytes.s
 
 }
 
-struct DecodedTileCache::All {
+struct DecodedTileCache::Registry {
     std::mutex mutex;  // locked before that of a raster
     std::set<DecodedTileCache*> rasters;
     std::atomic<int64_t> bytes = 0;
 };
 
-DecodedTileCache::All& DecodedTileCache::all() {
-    static auto* const rasters = new All;
+DecodedTileCache::Registry& DecodedTileCache::registry() {
+    static auto* const rasters = new Registry;
     return *rasters;
 }
 
 DecodedTileCache::DecodedTileCache() {
-    const std::lock_guard guard(all().mutex);
-    all().rasters.insert(this);
+    const std::lock_guard guard(registry().mutex);
+    registry().rasters.insert(this);
 }
 
 DecodedTileCache::~DecodedTileCache() {
-    const std::lock_guard guard(all().mutex);
-    all().rasters.erase(this);
-    all().bytes -= bytes;
+    const std::lock_guard guard(registry().mutex);
+    registry().rasters.erase(this);
+    registry().bytes -= bytes;
 }
 
 std::shared_ptr<DecodedTileCache::Tile> DecodedTileCache::Find(const Key& key) {
@@ -52,12 +52,12 @@ void DecodedTileCache::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
         count(sizeOf(*tile));
         while (bytes > maxPerRaster && recentKeys.size() > 1) dropOldest();
     }
-    if (all().bytes > maxTotal) evictTiles();
+    if (registry().bytes > maxTotal) evictTiles();
 }
 
 void DecodedTileCache::count(int64_t addedBytes) {
     bytes += addedBytes;
-    all().bytes += addedBytes;
+    registry().bytes += addedBytes;
 }
 
 void DecodedTileCache::dropOldest() {
@@ -68,10 +68,10 @@ void DecodedTileCache::dropOldest() {
 }
 
 void DecodedTileCache::evictTiles() {
-    const std::lock_guard guard(all().mutex);
-    while (all().bytes > maxTotal) {
+    const std::lock_guard guard(registry().mutex);
+    while (registry().bytes > maxTotal) {
         DecodedTileCache* oldest = nullptr;
-        for (DecodedTileCache* raster : all().rasters)
+        for (DecodedTileCache* raster : registry().rasters)
             if (raster != this && raster->bytes > 0 && (!oldest || raster->lastUse.load() < oldest->lastUse.load())) oldest = raster;
         if (!oldest) return;
         const std::lock_guard oldestGuard(oldest->mutex);

@@ -33,8 +33,8 @@ private:
         std::shared_ptr<Tile> tile;
         std::list<Key>::iterator position;
     };
-    struct All;
-    static All& all();
+    struct Registry;
+    static Registry& registry();
     void count(int64_t addedBytes);
     void dropOldest();
     void evictTiles();

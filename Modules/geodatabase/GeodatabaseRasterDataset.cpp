@@ -83,7 +83,7 @@ HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
         check(UseRaster(workspace.get(), newName, useLock));
         setName(newName);
         format = L"ZIREZ";
-        loadStored(true);
+        loadRaster(true);
     });
     if (SUCCEEDED(result)) return S_OK;
     useLock.reset();
@@ -92,10 +92,10 @@ HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
 }
 
 HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
-                                         double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type,
-                                         ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
+                                         double cellWidth, double cellHeight, int32_t newBandCount, rstPixelType type,
+                                         ISpatialReference* reference, VARIANT_BOOL isPermanent, IRasterStorageDef* definition) {
     const bool withGrid = columns > 0 && rows > 0;
-    if (!owner || !datasetName || !*datasetName || columns < 0 || rows < 0 || bandNumber < 1) return E_INVALIDARG;
+    if (!owner || !datasetName || !*datasetName || columns < 0 || rows < 0 || newBandCount < 1) return E_INVALIDARG;
     if (withGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
     const int32_t storedType = EnginePixelType(type);
     if (!storedType) return report(RASTER_E_PIXELTYPE, nullptr, datasetName);
@@ -114,7 +114,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
         _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
         describeStorage(record, definition);
         record.pixelType = storedType;
-        clntRasterAttr::setImageSize(&record, columns, rows, bandNumber);
+        clntRasterAttr::setImageSize(&record, columns, rows, newBandCount);
         const double left = x + cellWidth / 2, top = y + (rows - 0.5) * cellHeight;
         clntRasterAttr::setExtent(&record, {left, y + cellHeight / 2, x + (columns - 0.5) * cellWidth, top});
         ComPtr<IPoint> origin;
@@ -126,7 +126,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
             if (isNear(column, record.tileWidth) && isNear(row, record.tileHeight))
                 clntRasterAttr::setBlockOrigin(&record, left - column * cellWidth, top + row * cellHeight);
         }
-        std::vector<BandExtras> extras{size_t(bandNumber)};
+        std::vector<BandExtras> extras{size_t(newBandCount)};
         extras[0].hasGrid = withGrid;
         if (columns == 1 || rows == 1) extras[0].cellWidth = cellWidth, extras[0].cellHeight = cellHeight;
         ComPtr<IPropertySet> properties;
@@ -140,7 +140,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
         if (raster.getRasterID() != TileStore::rasterId) throw ComError(E_FAIL);
         check(Open(owner, datasetName));
         check(transaction.commit());
-        permanent = keep != VARIANT_FALSE;
+        permanent = isPermanent != VARIANT_FALSE;
     });
     if (SUCCEEDED(result)) return S_OK;
     useLock.reset();
@@ -148,10 +148,10 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
     return report(result, nullptr, datasetName);
 }
 
-void GeodatabaseRasterDataset::loadStored(bool withBands) {
+void GeodatabaseRasterDataset::loadRaster(bool withBands) {
     const uint64_t version = MetadataVersion();
     const RasterSnapshot snapshot(workspace.get());
-    std::shared_ptr<PloxRasterAttr> raster = openStored();
+    std::shared_ptr<PloxRasterAttr> raster = openRaster();
     const QvRasterBand* records = raster->getQvBandArray(false);
     if (!records) throw ComError(RASTER_E_OPEN);
     const int32_t count = raster->getNumBands();
@@ -219,17 +219,17 @@ void GeodatabaseRasterDataset::loadGeoreferencing(PloxRasterAttr& raster) {
     check(xform ? SetGrid(now.width, now.height, xform.get(), box, tiles) : SetMapGrid(now.width, now.height, box, reference.get(), tiles));
 }
 
-std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openStored() const {
+std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openRaster() const {
     if (useLock && !*useLock) throw ComError(E_PENDING);
     return TileStore::OpenRaster(workspace.get(), name);
 }
 
-HRESULT GeodatabaseRasterDataset::change(const Work& work) {
+HRESULT GeodatabaseRasterDataset::change(const Edit& edit) {
     return answered([&] {
         RasterChange transaction(workspace.get());
         check(transaction.begin());
-        const auto raster = openStored();  // only now nobody else can change it
-        raster->change([&] { work(*raster); });
+        const auto raster = openRaster();  // only now nobody else can change it
+        raster->change([&] { edit(*raster); });
         check(transaction.commit());
     });
 }
@@ -238,7 +238,7 @@ HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
     if (!hasRaster()) return E_PENDING;
     const FilteredRaster::PixelChange change;
     RETURN_IF_FAILED(storeChanges());
-    return answered([&] { loadStored(false); });
+    return answered([&] { loadRaster(false); });
 }
 
 HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
@@ -285,7 +285,7 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
     if (!useLock) return E_PENDING;
     RETURN_IF_FAILED(storeChanges());
     const BString requestedName(newName);
-    std::shared_ptr<tables::TableLock> newUse;
+    std::shared_ptr<tables::TableLock> newUseLock;
     RasterChange transaction(workspace.get());
     RETURN_IF_FAILED(transaction.begin());
     if (!hasRaster()) return E_PENDING;
@@ -298,18 +298,18 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
             const auto dataset = query<IDataset>(table);
             check(dataset ? dataset->Rename(BString(L"VAT_" + String(requestedName))) : E_NOINTERFACE);
         }
-        check(UseRaster(workspace.get(), requestedName, newUse));
+        check(UseRaster(workspace.get(), requestedName, newUseLock));
     });
     if (SUCCEEDED(result)) result = transaction.commit();
     if (SUCCEEDED(result)) {
-        useLock = newUse;
+        useLock = newUseLock;
         setName(requestedName);
     } else if (FAILED(UseRaster(workspace.get(), name, useLock))) {  // another process was faster and deletes it
         Close();
         return report(result, nullptr, name);
     }
     closeAttributeTable();
-    const HRESULT loadStatus = answered([&] { loadStored(false); });
+    const HRESULT loadStatus = answered([&] { loadRaster(false); });
     return FAILED(result) ? report(result, nullptr, name) : loadStatus;
 }
 

@@ -23,8 +23,8 @@ public:
     // IRasterDatasetInit. 2-bit pixels are stored with 4 bits.
     HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
     HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
-                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
-                   VARIANT_BOOL keep, IRasterStorageDef* definition) override;
+                   double cellWidth, double cellHeight, int32_t newBandCount, rstPixelType type, ISpatialReference* reference,
+                   VARIANT_BOOL isPermanent, IRasterStorageDef* definition) override;
     using StoredRasterDataset::Create;
 
     // Pixels. A dataset without pixels takes those of the source; one with pixels is mosaicked with the source and grows as needed: invalid
@@ -67,7 +67,7 @@ protected:
     HRESULT StoreGeoreferencing() override;
 
 private:
-    using Work = std::function<void(PloxRasterAttr& raster)>;
+    using Edit = std::function<void(PloxRasterAttr& raster)>;
     // Properties of a stored raster. Writing a raster's pixels deletes them: they are read before and restored afterwards.
     struct StoredParts {
         explicit StoredParts(const PloxRasterAttr& raster);
@@ -81,11 +81,11 @@ private:
     };
     // Also false if the transaction that created the raster was aborted: a later raster of the same name is a different one.
     bool hasRaster() const { return useLock && *useLock; }
-    std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
+    std::unique_ptr<PloxRasterAttr> openRaster() const;  // as it is stored now; throws
     HRESULT openTable(ComPtr<ITable>& table) const;  // the attribute table, as it is stored now; DATASET_E_MISSING if there is none
     void lookForTable();  // others may add or remove the attribute table
-    HRESULT change(const Work& work);  // runs `work` on the stored raster, atomically
-    void loadStored(bool withBands);  // adopts what is stored now; throws
+    HRESULT change(const Edit& edit);  // runs `edit` on the stored raster, atomically
+    void loadRaster(bool withBands);  // adopts what is stored now; throws
     static StoredGrid storedGridOf(const PloxRasterAttr& raster);
     void loadGeoreferencing(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
@@ -95,7 +95,7 @@ private:
     void putGeoreferencing(PloxRasterAttr& raster);
     void rewrite(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
     void mosaic(PloxRasterAttr& raster, const RasterRequest& grid, double tolerance, RasterSource& source);
-    HRESULT replacePixels(const Work& work);  // like `change`, then adopts the result
+    HRESULT replacePixels(const Edit& edit);  // like `change`, then adopts the result
 
     std::shared_ptr<tables::TableLock> useLock;
     std::shared_ptr<PloxRasterAttr> storedRaster;  // as last read; protected by `lock`, like the next one

@@ -65,17 +65,17 @@ TEST_F(GeodatabaseRasters, KeepEveryPixelType) {
         {rstPixelS32, rstPixelS32, {-2147483648.0, 1, 2, NAN, 4, 5}},
         {rstPixelF32, rstPixelF32, {-1.5, 1, 2, NAN, 4, 5}},
         {rstPixelF64, rstPixelF64, {1e300, 1, 2, NAN, 4, 5}}};
-    for (const auto& one : cases) {
-        SCOPED_TRACE(one.type);
-        const auto raster = makeRaster({.columns = 3, .rows = 2, .type = one.type, .values = one.values, .cellSize = 0.3, .cellHeight =
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.type);
+        const auto raster = makeRaster({.columns = 3, .rows = 2, .type = test.type, .values = test.values, .cellSize = 0.3, .cellHeight =
             0.7});
-        const String name = String().Format(L"type%d", int32_t(one.type));
+        const String name = String().Format(L"type%d", int32_t(test.type));
         const std::string wanted = pixels(raster.get());
         save(raster.get(), name);
         const auto dataset = open(name);
         rstPixelType type = rstPixelUnknown;
         need<IRasterProps>(bandOf(dataset))->get_PixelType(&type);
-        EXPECT_EQ(type, one.stored);
+        EXPECT_EQ(type, test.stored);
         EXPECT_EQ(pixels(dataset.get()), wanted);
     }
     ComPtr<IRasterDataset> complex;

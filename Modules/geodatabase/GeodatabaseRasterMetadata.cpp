@@ -40,7 +40,7 @@ HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
 
 int64_t GeodatabaseRasterDataset::PixelState() {
     const RasterSnapshot snapshot(workspace.get());
-    const auto raster = openStored();
+    const auto raster = openRaster();
     int64_t changes = 0;
     check(CountTileChanges(workspace.get(), name, changes));
     const auto tileStore = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
@@ -96,7 +96,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& transaction) {
     std::shared_ptr<PloxRasterAttr> raster;
     const HRESULT result = answered([&] {
         if (!properties.IsEmpty() || std::any_of(changes.begin(), changes.end(), [](uint32_t change) { return change != 0; })) {
-            raster = openStored();
+            raster = openRaster();
             raster->change([&] { putBands(*raster, changes, properties); });
         }
         check(transaction.commit());

@@ -92,12 +92,12 @@ HRESULT GeodatabaseRasterDataset::AdoptGrid(const RasterRequest& grid) {
     });
 }
 
-HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
+HRESULT GeodatabaseRasterDataset::replacePixels(const Edit& edit) {
     const HRESULT result = change([&](PloxRasterAttr& raster) {
-        loadStored(false);  // others may have given the raster a grid, or its grid was rolled back
-        work(raster);
+        loadRaster(false);  // others may have given the raster a grid, or its grid was rolled back
+        edit(raster);
     });
-    const HRESULT loadStatus = answered([&] { loadStored(false); });  // a failure has rolled back everything
+    const HRESULT loadStatus = answered([&] { loadRaster(false); });  // a failure has rolled back everything
     return FAILED(result) ? result : loadStatus;
 }
 
@@ -197,7 +197,7 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
             RETURN_IF_FAILED(storeChanges());
             return transaction.commit();
         }));
-        loadStored(false);
+        loadRaster(false);
     });
 }
 
@@ -216,7 +216,7 @@ HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes
             int32_t levels = level;
             raster.buildPyramid(levels, PyramidInterpolation(methodFor(method, isThematic)), raster.getQuality());
         }));
-        loadStored(false);
+        loadRaster(false);
     });
 }
 

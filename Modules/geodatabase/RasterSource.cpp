@@ -12,7 +12,7 @@ inline namespace tessarin {
 using namespace rasterRows;
 
 RasterSource::RasterSource(IRaster* raster, rstPixelType storedType, int32_t width, int32_t height)
-    : raster(raster), storedType(storedType), width(width), height(height), status(RasterUtil::LoadStringW(RasterUtil::SavingText)) {}
+    : raster(raster), storedType(storedType), width(width), height(height), progress(RasterUtil::LoadStringW(RasterUtil::SavingText)) {}
 
 void RasterSource::Describe(_QV_RasterAttrRecord& record, int32_t bands) {
     record.reader = read;
@@ -32,8 +32,8 @@ int32_t RasterSource::read(void* context, int32_t x, int32_t y, int32_t columnOf
 void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block) {
     const int32_t columns = std::min(width - x, block.width() - columnOffset), rows = std::min(height - y, block.height() - rowOffset);
     if (columns < 1 || rows < 1) return;
-    if (!std::exchange(started, true)) status.FireStart(0, height);
-    if (status.FirePosition(y) != S_OK) throw ComError(RASTER_E_CANCELLED);
+    if (!std::exchange(started, true)) progress.FireStart(0, height);
+    if (progress.FirePosition(y) != S_OK) throw ComError(RASTER_E_CANCELLED);
 
     ComPtr<IPnt> size, corner;
     ComPtr<IPixelBlock> pixels;
@@ -48,27 +48,27 @@ void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowO
     check(pixels->get_Planes(&planes));
     check(pixels->get_PixelType(0, &type));
     if (type != storedType) {
-        ComPtr<IPixelBlock> converted;
-        check(makeBlock(planes, columns, rows, storedType, converted));
-        check(Convert(query<IPixelBlock3>(pixels).get(), query<IPixelBlock3>(converted).get(), 0));
-        pixels = converted;
+        ComPtr<IPixelBlock> convertedBlock;
+        check(makeBlock(planes, columns, rows, storedType, convertedBlock));
+        check(Convert(query<IPixelBlock3>(pixels).get(), query<IPixelBlock3>(convertedBlock).get(), 0));
+        pixels = convertedBlock;
     }
-    const PixelPlane first = planeOf(pixels.get(), 0);
+    const PixelPlane firstPlane = planeOf(pixels.get(), 0);
     for (int32_t i = 1; losesNoData && i < planes; ++i)
-        MaskBits::combine<MaskBits::United>(first.mask, 0, planeOf(pixels.get(), i).mask, 0, first.count());
+        MaskBits::combine<MaskBits::United>(firstPlane.mask, 0, planeOf(pixels.get(), i).mask, 0, firstPlane.count());
     const int32_t bandsPerPlane = block.pixelType() == 3 * 8 << 3 ? 3 : 1;  // interleaved bands have one plane, and a mask for all
     for (int32_t i = 0; i < block.planes() * bandsPerPlane; ++i) {
         const PixelPlane plane = planeOf(pixels.get(), band < 0 ? i : band);
         if (!plane || plane.width < columns || plane.height < rows) throw ComError(E_FAIL);
-        const int32_t target = i / bandsPerPlane, part = i % bandsPerPlane;
-        uint8_t *const mask = block.mask(target), *const sourceMask = losesNoData ? first.mask : plane.mask;
-        quv::visitPixels(block.pixelType(), block.pixels(target), [&](const auto& stored) {
-            using Value = typename std::decay_t<decltype(stored)>::Value;
+        const int32_t targetPlane = i / bandsPerPlane, bandInPlane = i % bandsPerPlane;
+        uint8_t *const mask = block.mask(targetPlane), *const sourceMask = losesNoData ? firstPlane.mask : plane.mask;
+        quv::visitPixels(block.pixelType(), block.pixels(targetPlane), [&](const auto& view) {
+            using Value = typename std::decay_t<decltype(view)>::Value;
             for (int32_t row = 0; row < rows; ++row) {
                 const int64_t to = int64_t(row + rowOffset) * block.width() + columnOffset;
                 const size_t from = size_t(row) * size_t(plane.width);
-                for (int32_t k = 0; k < columns; ++k) stored.set((to + k) * bandsPerPlane + part, plane.as<Value>()[from + size_t(k)]);
-                if (part == 0) MaskBits::fill(mask, size_t(to), size_t(columns), true);
+                for (int32_t k = 0; k < columns; ++k) view.set((to + k) * bandsPerPlane + bandInPlane, plane.as<Value>()[from + size_t(k)]);
+                if (bandInPlane == 0) MaskBits::fill(mask, size_t(to), size_t(columns), true);
                 if (sourceMask) MaskBits::combine<MaskBits::Intersected>(mask, size_t(to), sourceMask, from, size_t(columns));
             }
         });

@@ -23,7 +23,7 @@ private:
     const ComPtr<IRaster> raster;
     const rstPixelType storedType;
     const int32_t width, height;
-    RasterStatusHelper status;
+    RasterStatusHelper progress;
     bool started = false, losesNoData = false;
 };
 

@@ -43,7 +43,7 @@ bool contains(const RasterBand& band, int32_t column, int32_t row, const PixelWi
 }
 
 // Copies the part of a decoded tile that lies under the window, which begins at (x, y) of the plane. value: index among interleaved values.
-void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const QvRasterBand& band, int32_t value, const Overlap& row,
+void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const QvRasterBand& band, int32_t valueIndex, const Overlap& row,
               const Overlap& column, const PixelPlane& plane, int32_t x, int32_t y) {
     const size_t planeWidth = size_t(plane.width), tileWidth = size_t(band.tileWidth), count = size_t(column.count);
     const size_t target = size_t(y + row.at) * planeWidth + size_t(x + column.at);
@@ -56,15 +56,15 @@ void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const Q
         if (tile.size() > pixelBytes) MaskBits::combine<MaskBits::Copied>(plane.mask, to, bytes + pixelBytes, at, count);
         else MaskBits::fill(plane.mask, to, count, !tile.empty());
     }
-    quv::visitPixels(clntRasterBand::getPixelType(&band), bytes, [&](const auto& stored) {
-        using Value = typename std::decay_t<decltype(stored)>::Value;
+    quv::visitPixels(clntRasterBand::getPixelType(&band), bytes, [&](const auto& view) {
+        using Value = typename std::decay_t<decltype(view)>::Value;
         for (int32_t line = 0; line < row.count; ++line) {
             Value* const to = plane.as<Value>() + target + size_t(line) * planeWidth;
             const size_t at = source + size_t(line) * tileWidth;
             if (tile.empty()) std::fill_n(to, count, Value());
             else if (values == 1 && pixelBytes == pixelCount * sizeof(Value))
                 std::memcpy(to, bytes + at * sizeof(Value), count * sizeof(Value));
-            else for (size_t k = 0; k < count; ++k) to[k] = stored.get(int64_t(at + k) * values + value);
+            else for (size_t k = 0; k < count; ++k) to[k] = view.get(int64_t(at + k) * values + valueIndex);
         }
     });
 }
@@ -88,20 +88,20 @@ struct TileStore::State::Row {
     Row(State& state, int32_t band, int32_t level, const std::vector<Overlap>& columns)
         : codec(state.bands[size_t(band)]), tiles(columns.size()), state(state), band(band), level(level), columns(columns) {}
 
-    void Fetch(int32_t number) {  // tiles that are not cached are read from the table; those that are not stored are empty
+    void Fetch(int32_t row) {  // tiles that are not cached are read from the table; those that are not stored are empty
         int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not cached
         for (size_t i = 0; i < columns.size(); ++i) {
-            tiles[i] = state.tiles.Find({band, level, number, columns[i].tile});
+            tiles[i] = state.tiles.Find({band, level, row, columns[i].tile});
             if (!tiles[i]) from = std::min(from, columns[i].tile), to = std::max(to, columns[i].tile);
         }
         if (from > to) return;
         buffer.resize(size_t(codec.pixelAndMaskBytes()));
-        for (const auto& [start, end] : PloxRasterTile::keyRanges(state.bands[size_t(band)].record().bandId, level, number, from, to)) {
-            check(state.rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
-                if (stored.column < from || stored.column > to) return E_FAIL;  // the row's column does not match its key
-                std::shared_ptr<DecodedTileCache::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
+        for (const auto& [start, end] : PloxRasterTile::keyRanges(state.bands[size_t(band)].record().bandId, level, row, from, to)) {
+            check(state.rows->Read(start, end, [&](const TileRow& tileRow) -> HRESULT {
+                if (tileRow.column < from || tileRow.column > to) return E_FAIL;  // the row's column does not match its key
+                std::shared_ptr<DecodedTileCache::Tile>& tile = tiles[size_t(tileRow.column - columns[0].tile)];
                 if (tile) return S_OK;
-                const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
+                const int32_t length = codec.decode(tileRow.data, tileRow.length, buffer.data());
                 if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is not a missing one
                 tile = std::make_shared<DecodedTileCache::Tile>(DecodedTileCache::Tile{{buffer.begin(), buffer.begin() + length}});
                 return S_OK;
@@ -109,7 +109,7 @@ struct TileStore::State::Row {
         }
         for (size_t i = 0; i < columns.size(); ++i) {
             if (!tiles[i]) tiles[i] = std::make_shared<DecodedTileCache::Tile>();
-            if (state.version) state.tiles.Keep({band, level, number, columns[i].tile}, tiles[i]);
+            if (state.version) state.tiles.Keep({band, level, row, columns[i].tile}, tiles[i]);
         }
     }
 
@@ -139,16 +139,16 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     auto state = std::make_shared<State>();
     const QvRasterBand* records = raster.getQvBandArray(false);
     if (!records) throw ComError(DATASET_E_MISSING);
-    const QvRasterBand& first = records[0];
-    const int32_t count = raster.getNumBands(), type = clntRasterBand::getPixelType(&first);
+    const QvRasterBand& firstBand = records[0];
+    const int32_t count = raster.getNumBands(), type = clntRasterBand::getPixelType(&firstBand);
     const auto isLikeFirst = [&](const QvRasterBand& band) {  // all bands are read with one geometry
-        return band.width == first.width && band.height == first.height && band.tileWidth == first.tileWidth
-               && band.tileHeight == first.tileHeight && clntRasterBand::getPixelType(&band) == type
-               && quv::isInterleaved(band.bandTypes) == quv::isInterleaved(first.bandTypes);
+        return band.width == firstBand.width && band.height == firstBand.height && band.tileWidth == firstBand.tileWidth
+               && band.tileHeight == firstBand.tileHeight && clntRasterBand::getPixelType(&band) == type
+               && quv::isInterleaved(band.bandTypes) == quv::isInterleaved(firstBand.bandTypes);
     };
     if (!std::all_of(records, records + count, isLikeFirst) || EnginePixelType(PloxRasterBandIO::RasterPixelType(type)) != type
-        || (quv::isInterleaved(first.bandTypes) && (count != 3 || type != EnginePixelType(rstPixelU8)))) throw ComError(E_FAIL);
-    const double column = (grid.x - first.blockOriginX) / grid.cellWidth, row = (first.blockOriginY - grid.y) / grid.cellHeight;
+        || (quv::isInterleaved(firstBand.bandTypes) && (count != 3 || type != EnginePixelType(rstPixelU8)))) throw ComError(E_FAIL);
+    const double column = (grid.x - firstBand.blockOriginX) / grid.cellWidth, row = (firstBand.blockOriginY - grid.y) / grid.cellHeight;
     double cellWidth, cellHeight;
     raster.getCellSize(cellWidth, cellHeight);
     const auto differ = [](double a, double b, int32_t cells) { return !(std::fabs(a / b - 1) * cells < 0.5); };
@@ -169,22 +169,22 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     return state;
 }
 
-void TileStore::checkUse() const {
+void TileStore::checkLock() const {
     const auto tableLock = useLock.lock();
     if (!tableLock || !*tableLock) throw ComError(E_PENDING);
 }
 
 // Must be called inside a snapshot of that version.
 std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
-    checkUse();
+    checkLock();
     {
         const std::lock_guard guard(mutex);
-        if (version && latestState && latestState->version == version) return latestState;
+        if (version && cachedState && cachedState->version == version) return cachedState;
     }
     auto state = load(*OpenRaster(workspace.get(), name), version);
     const std::lock_guard guard(mutex);
-    if (version && latestState && latestState->version == version) return latestState;  // another thread was faster
-    latestState = state;
+    if (version && cachedState && cachedState->version == version) return cachedState;  // another thread was faster
+    cachedState = state;
     return state;
 }
 
@@ -201,7 +201,7 @@ std::shared_ptr<TileStore::State> TileStore::newestState() const {
 std::shared_ptr<TileStore::State> TileStore::anyState() const {
     {
         const std::lock_guard guard(mutex);
-        if (latestState) return latestState;
+        if (cachedState) return cachedState;
     }
     return newestState();
 }
@@ -235,21 +235,21 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
         const std::shared_ptr<State> state = stateOf(snapshot.version());
         if (window.level < 0) throw ComError(E_INVALIDARG);
         if (window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_PENDING);  // deleted meanwhile
-        const QvRasterBand& first = state->bands[0].record();
-        const bool isInterleaved = quv::isInterleaved(first.bandTypes);
-        const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);
-        const auto rows = overlaps((state->row >> window.level) + window.y, window.height, first.tileHeight);
+        const QvRasterBand& firstBand = state->bands[0].record();
+        const bool isInterleaved = quv::isInterleaved(firstBand.bandTypes);
+        const auto columns = overlaps((state->column >> window.level) + window.x, window.width, firstBand.tileWidth);
+        const auto rows = overlaps((state->row >> window.level) + window.y, window.height, firstBand.tileHeight);
         for (const BandPlane& bandPlane : planes) {
             if (size_t(bandPlane.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
             State::Row tileRow(*state, isInterleaved ? 0 : bandPlane.band, window.level, columns);
-            const int32_t value = isInterleaved ? bandPlane.band : 0;
+            const int32_t valueIndex = isInterleaved ? bandPlane.band : 0;
             for (const Overlap& row : rows) {
                 tileRow.Fetch(row.tile);
                 for (size_t i = 0; i < columns.size(); ++i)
-                    copyPart(tileRow.tiles[i]->bytes, tileRow.codec, first, value, row, columns[i], bandPlane.plane, x, y);
+                    copyPart(tileRow.tiles[i]->bytes, tileRow.codec, firstBand, valueIndex, row, columns[i], bandPlane.plane, x, y);
             }
         }
-        checkUse();  // the raster may have vanished meanwhile
+        checkLock();  // the raster may have vanished meanwhile
     });
 }
 
@@ -276,14 +276,14 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
     for (const auto& [tile, parts] : tiles) {
         const auto [row, column] = tile;
         RasterTileData data{buffer.data(), mask, 0};
-        const bool isWhole = std::any_of(parts.begin(), parts.end(), [&](const Part& part) {
+        const bool coversTile = std::any_of(parts.begin(), parts.end(), [&](const Part& part) {
             return part.row.count == record.tileHeight && part.column.count == record.tileWidth;
         });
-        if (!isWhole) raster.fetchTile(band, codec, {column, row, column, row}, 0, data);
+        if (!coversTile) raster.fetchTile(band, codec, {column, row, column, row}, 0, data);
         if (data.length == 0) std::fill(buffer.begin(), buffer.end(), uint8_t(0));
         else if (data.length <= codec.pixelBytes()) MaskBits::fill(mask, 0, pixelCount, true);
-        quv::visitPixels(clntRasterBand::getPixelType(&record), buffer.data(), [&](const auto& stored) {
-            using Value = typename std::decay_t<decltype(stored)>::Value;
+        quv::visitPixels(clntRasterBand::getPixelType(&record), buffer.data(), [&](const auto& view) {
+            using Value = typename std::decay_t<decltype(view)>::Value;
             for (const Part& part : parts) {
                 const PixelPlane& plane = part.from->band.plane;
                 for (int32_t line = 0; line < part.row.count; ++line) {
@@ -291,7 +291,7 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
                                         + size_t(part.from->x + part.column.at);
                     const size_t to = size_t(part.row.first + line) * size_t(record.tileWidth) + size_t(part.column.first);
                     const auto count = size_t(part.column.count);
-                    for (size_t k = 0; k < count; ++k) stored.set(int64_t(to + k), plane.as<Value>()[from + k]);
+                    for (size_t k = 0; k < count; ++k) view.set(int64_t(to + k), plane.as<Value>()[from + k]);
                     if (plane.mask) MaskBits::combine<MaskBits::Copied>(mask, to, plane.mask, from, count);
                     else MaskBits::fill(mask, to, count, true);
                 }
@@ -300,7 +300,7 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
         if (MaskBits::any(mask, 0, pixelCount)) {
             data.length = MaskBits::isFull(mask, 0, pixelCount) ? codec.pixelBytes() : codec.pixelAndMaskBytes();
             raster.insertTile(codec, data, band, row, column, 0, record.bandId);
-        } else if (isWhole || data.length > 0) {
+        } else if (coversTile || data.length > 0) {
             QvRasterTile deletedTile{};
             deletedTile.bandId = record.bandId;
             deletedTile.row = row;
@@ -326,24 +326,24 @@ std::vector<IntEnvelope> rangesOf(const std::set<std::pair<int32_t, int32_t>>& t
 }
 
 void TileStore::write(std::span<const WrittenPixels> pieces) const {
-    RasterChange change(workspace.get());
-    check(change.begin());
-    checkUse();
+    RasterChange transaction(workspace.get());
+    check(transaction.begin());
+    checkLock();
     const auto raster = OpenRaster(workspace.get(), name);
     const std::shared_ptr<State> state = load(*raster, 0);
-    const QvRasterBand& first = state->bands[0].record();
-    if (quv::isInterleaved(first.bandTypes)) throw ComError(E_NOTIMPL);
+    const QvRasterBand& firstBand = state->bands[0].record();
+    if (quv::isInterleaved(firstBand.bandTypes)) throw ComError(E_NOTIMPL);
     std::map<int32_t, TileParts> bands;
-    std::set<std::pair<int32_t, int32_t>> changed;
+    std::set<std::pair<int32_t, int32_t>> changedTiles;
     for (const WrittenPixels& piece : pieces) {
         const int32_t column = state->column + piece.window.x, row = state->row + piece.window.y;
         if (size_t(piece.band.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
         if (!contains(state->bands[0], column, row, piece.window))
             throw ComError(E_PENDING);  // a transaction that enlarged the raster was aborted
-        for (const Overlap& rows : overlaps(row, piece.window.height, first.tileHeight))
-            for (const Overlap& columns : overlaps(column, piece.window.width, first.tileWidth)) {
+        for (const Overlap& rows : overlaps(row, piece.window.height, firstBand.tileHeight))
+            for (const Overlap& columns : overlaps(column, piece.window.width, firstBand.tileWidth)) {
                 bands[piece.band.band][{rows.tile, columns.tile}].push_back({&piece, rows, columns});
-                changed.emplace(rows.tile, columns.tile);
+                changedTiles.emplace(rows.tile, columns.tile);
             }
     }
     raster->change([&] {
@@ -354,14 +354,14 @@ void TileStore::write(std::span<const WrittenPixels> pieces) const {
             storedBand->record().bandFlags &= ~QV_BAND_STATISTICS;
             raster->alter(storedBand);
         }
-        for (const IntEnvelope& tiles : rangesOf(changed)) {
+        for (const IntEnvelope& tiles : rangesOf(changedTiles)) {
             const auto x = [&](int32_t pixel) { return grid.x + (pixel - state->column) * grid.cellWidth; };
             const auto y = [&](int32_t pixel) { return grid.y - (pixel - state->row) * grid.cellHeight; };
-            raster->buildPartialPyramid({x(tiles.minColumn * first.tileWidth), y((tiles.maxRow + 1) * first.tileHeight - 1),
-                                         x((tiles.maxColumn + 1) * first.tileWidth - 1), y(tiles.minRow * first.tileHeight)});
+            raster->buildPartialPyramid({x(tiles.minColumn * firstBand.tileWidth), y((tiles.maxRow + 1) * firstBand.tileHeight - 1),
+                                         x((tiles.maxColumn + 1) * firstBand.tileWidth - 1), y(tiles.minRow * firstBand.tileHeight)});
         }
     });
-    check(change.commit());
+    check(transaction.commit());
 }
 
 static thread_local TileStore::WriteBatch* batch;  // of this thread

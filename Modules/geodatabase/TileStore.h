@@ -66,7 +66,7 @@ private:
     std::shared_ptr<State> stateOf(int64_t version) const;
     std::shared_ptr<State> newestState() const;  // null: it cannot be read
     std::shared_ptr<State> anyState() const;  // the last known state, otherwise the newest; null: it cannot be read
-    void checkUse() const;
+    void checkLock() const;
     void write(std::span<const WrittenPixels> pieces) const;
 
     const ComPtr<IWorkspace> workspace;
@@ -74,7 +74,7 @@ private:
     const StoredGrid grid;
     const std::weak_ptr<tables::TableLock> useLock;
     mutable std::mutex mutex;
-    mutable std::shared_ptr<State> latestState;
+    mutable std::shared_ptr<State> cachedState;
 };
 
 }

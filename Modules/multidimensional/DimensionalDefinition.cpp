@@ -60,8 +60,8 @@ HRESULT DimensionalDefinition::put_MaximumValues(IDoubleArray* values) { maximum
 HRESULT DimensionalDefinition::get_Properties(IPropertySet** set) { return properties.copyTo(set); }
 HRESULT DimensionalDefinition::put_Properties(IPropertySet* set) { properties = set; return S_OK; }
 
-HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) {
-    RETURN_IF_FAILED(answer(nullptr, common));
+HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensionalDefinition** intersection) {
+    RETURN_IF_FAILED(answer(nullptr, intersection));
     if (!other) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         Selection a, b;
@@ -96,7 +96,7 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
         ComPtr<IPropertySet> otherProperties;
         RETURN_IF_FAILED(other->get_Properties(&otherProperties));
         result->properties = cloneOf(b.isSlice && !a.isSlice ? otherProperties : properties ? properties : otherProperties);
-        *common = ComPtr<IDimensionalDefinition>(result).detach();
+        *intersection = ComPtr<IDimensionalDefinition>(result).detach();
         return S_OK;
     });
 }

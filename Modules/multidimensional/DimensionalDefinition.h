@@ -27,7 +27,7 @@ public:
     HRESULT put_MaximumValues(IDoubleArray* values) override;
     HRESULT get_Properties(IPropertySet** properties) override;
     HRESULT put_Properties(IPropertySet* properties) override;
-    HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) override;
+    HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** intersection) override;
     HRESULT Serialize(IXMLSerializeData* data) override;
     HRESULT Deserialize(IXMLSerializeData* data) override;
 

@@ -95,12 +95,12 @@ MultidimensionalInfo::Variables::Entry* MultidimensionalInfo::find(const wchar_t
     for (auto& item : variables) if (CompareNoCase(item.name, variable) == 0) return &item;
     return nullptr;
 }
-template <class Use> HRESULT MultidimensionalInfo::eachVariable(const wchar_t* variable, Use&& use) {
+template <class Visitor> HRESULT MultidimensionalInfo::eachVariable(const wchar_t* variable, Visitor&& visit) {
     if (!meansAll(variable)) {
         auto* found = find(variable);
-        return found ? use(found->value) : E_INVALIDARG;
+        return found ? visit(found->value) : E_INVALIDARG;
     }
-    for (auto& item : variables) RETURN_IF_FAILED(use(item.value));
+    for (auto& item : variables) RETURN_IF_FAILED(visit(item.value));
     return S_OK;
 }
 const MultidimensionalInfo::Dimension* MultidimensionalInfo::findDimension(const wchar_t* dimension, const wchar_t* variable) {
@@ -325,7 +325,7 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
             }
             return S_OK;
         };
-        const auto eachObject = [&](IJSONObject* from, BSTR name, auto&& use) -> HRESULT {
+        const auto eachObject = [&](IJSONObject* from, BSTR name, auto&& visit) -> HRESULT {
             ComPtr<IJSONArray> list;
             int32_t count = 0;
             if (from->GetArray(name, &list, nullptr) != S_OK) return S_OK;
@@ -335,7 +335,7 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
                 BString entryName;
                 if (list->GetObject(i, &entry, nullptr) != S_OK || entry->GetString(L"name"_bstr, &entryName, nullptr) != S_OK)
                     return E_FAIL;
-                RETURN_IF_FAILED(use(entry.get(), entryName));
+                RETURN_IF_FAILED(visit(entry.get(), entryName));
             }
             return S_OK;
         };

@@ -62,7 +62,7 @@ private:
 
     Variables::Entry* find(const wchar_t* variable);   // with exactly this name, otherwise case-insensitive
     const Dimension* findDimension(const wchar_t* dimension, const wchar_t* variable);   // of the first variable that has it
-    template <class Use> HRESULT eachVariable(const wchar_t* variable, Use&& use);   // the named one, or all
+    template <class Visitor> HRESULT eachVariable(const wchar_t* variable, Visitor&& visit);   // the named one, or all
     int64_t sliceCount(const Variable& variable) const;
     HRESULT addSlices(const Variables::Entry& variable, int64_t firstIndex, IArray* slices) const;
     static HRESULT mergeVariable(Variable& variable, IMultidimensionalInfo* other, const wchar_t* otherName, bool unite);

@@ -19,11 +19,11 @@ float Selection::score(const Range& range) const {
     return best;
 }
 
-double Selection::least() const {
-    double least = INFINITY;
+double Selection::lowerBound() const {
+    double lowerBound = INFINITY;
     for (const Range& range : ranges)  // the margin exceeds the tolerance of any score
-        least = std::min(least, range.lower - 2e-8 - (std::fabs(range.lower) + std::fabs(range.upper)) * 1e-15);
-    return least;
+        lowerBound = std::min(lowerBound, range.lower - 2e-8 - (std::fabs(range.lower) + std::fabs(range.upper)) * 1e-15);
+    return lowerBound;
 }
 
 HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection) {

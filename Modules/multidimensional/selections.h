@@ -21,7 +21,7 @@ struct Selection {
     bool hasDimension(const wchar_t* name) const;
     // 0: the range is not selected; 0.5: it lies within a selected range or contains a selected value; 1: it equals one of these.
     float score(const Range& range) const;
-    double least() const;   // single values below it have a score of 0
+    double lowerBound() const;   // single values below it have a score of 0
 };
 // Whether values are selected in a dimension that no variable has, such as "time" instead of "StdTime". They may be meant for a dimension
 // in which nothing is selected: callers then ignore the first matching variable that has such a dimension, and all variables after it.

@@ -81,13 +81,13 @@ void GroundSurface::takeRimsOfGaps() {
         }
 }
 
-template <class Work> HRESULT GroundSurface::forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Work&& work) {
+template <class Visitor> HRESULT GroundSurface::forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Visitor&& visit) {
     const auto column = [&](double x) { return int32_t(std::clamp(std::ceil((x + width / 2) / cellWidth - 0.5), 0.0, double(columns))); };
     const auto row = [&](double y) { return int32_t(std::clamp(std::ceil((height / 2 - y) / cellHeight - 0.5), 0.0, double(rows))); };
     for (int32_t r = row(box.ymax); r < row(box.ymin); ++r) {
         if (isCancelled(tracker)) return E_ABORT;
         for (int32_t c = column(box.xmin); c < column(box.xmax); ++c)
-            if (float& z = heights[size_t(r) * size_t(columns) + size_t(c)]; std::isnan(z)) work(xOf(c), yOf(r), z);
+            if (float& z = heights[size_t(r) * size_t(columns) + size_t(c)]; std::isnan(z)) visit(xOf(c), yOf(r), z);
     }
     return S_OK;
 }

@@ -25,7 +25,7 @@ private:
     double yOf(int32_t row) const { return height / 2 - (row + 0.5) * cellHeight; }
     void takeRimsOfGaps();
     // Calls work(x, y, height) for each cell without a height whose centre lies in the box.
-    template <class Work> HRESULT forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Work&& work);
+    template <class Visitor> HRESULT forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Visitor&& visit);
     HRESULT fillSmallGaps(ITrackCancel* tracker);  // keeps only the sites that the remaining gaps need
 
     WKSEnvelope extent;

@@ -265,7 +265,7 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
     return S_OK;
 }
 
-HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses) {
+HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& visit, bool storesClasses) {
     const size_t classByte = hasClassByte ? 16 : 15;
     const uint8_t classBits = hasClassByte ? 0xFF : 0x1F;  // the others are flags
     if (state != Opened) return E_UNEXPECTED;
@@ -284,7 +284,7 @@ HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span
                      offset[2] + get<int32_t>(record, 8) * step[2], uint8_t(record[classByte] & classBits)};
             record += recordLength;
         }
-        work(points);
+        visit(points);
         if (!storesClasses) continue;
         for (size_t i = 0; i < points.size(); ++i) {
             uint8_t& storedByte = bytes[i * size_t(recordLength) + classByte];

@@ -32,8 +32,8 @@ public:
 
     // Supports versions 1.0 to 1.4 with the point formats 0 to 10. E_NOTIMPL for others and compressed ones, E_FAIL for damaged files.
     HRESULT Open(const wchar_t* path, bool forUpdate);
-    // Passes all points to `work`, in batches and in their order. With storesClasses, the classes that it sets are written to the file.
-    HRESULT Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses = false);
+    // Passes all points to `visit`, in batches and in their order. With storesClasses, the classes that it sets are written to the file.
+    HRESULT Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& visit, bool storesClasses = false);
 
     bool IsCreating() const { return state == Creating; }
     int64_t Count() const { return count; }

@@ -53,9 +53,9 @@ cv::Mat withoutGaps(const cv::Mat& heights, const cv::Mat& gaps) {
     return result;
 }
 
-cv::Mat average(const cv::Mat& grid, double reach) {
+cv::Mat average(const cv::Mat& grid, double radius) {
     cv::Mat result;
-    cv::blur(grid, result, cv::Size(1, 1) + cv::Size(2, 2) * std::max(1, int(reach)), {-1, -1}, cv::BORDER_REFLECT);
+    cv::blur(grid, result, cv::Size(1, 1) + cv::Size(2, 2) * std::max(1, int(radius)), {-1, -1}, cv::BORDER_REFLECT);
     return result;
 }
 
@@ -77,9 +77,9 @@ cv::Mat disk(int radius) {
 void inStrips(const cv::Mat& grid, const std::function<void(const cv::Range&)>& work) {
     cv::parallel_for_({0, grid.rows}, work, std::max(1, grid.rows / 64));
 }
-cv::Mat morphed(const cv::Mat& from, cv::MorphTypes kind, const cv::Mat& window, cv::Point anchor = {-1, -1}) {
+cv::Mat morphed(const cv::Mat& from, cv::MorphTypes operation, const cv::Mat& window, cv::Point anchor = {-1, -1}) {
     cv::Mat to(from.size(), CV_32F);
-    inStrips(from, [&](const cv::Range& rows) { cv::morphologyEx(from.rowRange(rows), to.rowRange(rows), kind, window, anchor); });
+    inStrips(from, [&](const cv::Range& rows) { cv::morphologyEx(from.rowRange(rows), to.rowRange(rows), operation, window, anchor); });
     return to;
 }
 

@@ -153,8 +153,8 @@ cv::Mat fillPits(const cv::Mat& heights, float distance, float unevenness) {
     // further down is as low, too: it is enough if hardly any cell nearby is.
     fillWhere([&](const Pit& pit) { return isRare(pit, heights, distance, 1300, 40); });
     fillWhere([&](const Pit& pit) { return isDeepBelowEvenLand(pit, heights, finder.filled); });
-    for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights
-        cv::erode(result, lows, {}, {-1, -1}, reach);
+    for (const int radius : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights
+        cv::erode(result, lows, {}, {-1, -1}, radius);
         fillWhere([&](const Pit& pit) {
             return (isRare(pit, bottoms, distance, 250, 40) || isRare(pit, bottoms, distance, 250, 20))
                    && isBelowEvenGround(pit, lows, distance, unevenness);

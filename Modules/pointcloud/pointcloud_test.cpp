@@ -189,9 +189,9 @@ TEST_F(PointCloud, RefusesDamagedFiles) {
                  {"points before the header's end", changed(96, uint32_t(100)), E_FAIL},
                  {"a description longer than the file", changed(227 + 20, uint16_t(0xFFFF)), E_FAIL},
                  {"compressed", changed(104, uint8_t(128)), E_NOTIMPL}};
-    for (const auto& one : cases) {
-        std::ofstream(file, std::ios::binary | std::ios::trunc) << one.bytes;
-        EXPECT_EQ(detect(file), one.result) << one.fault;
+    for (const auto& test : cases) {
+        std::ofstream(file, std::ios::binary | std::ios::trunc) << test.bytes;
+        EXPECT_EQ(detect(file), test.result) << test.fault;
     }
     fs::remove(file);
     EXPECT_EQ(detect(file), STG_E_FILENOTFOUND);
@@ -532,13 +532,13 @@ TEST_F(PointCloud, TellsTheGroundFromWhatStandsOnIt) {
     const auto plain = [](double, double) { return 0; };
     const struct { const char* scene; std::function<double(double, double)> ground; double open, low, high;
     } cases[] = {{"wood", hills, 0.33, 4, 20}, {"quarry", quarry, 1, 0, 0}, {"false echoes", plain, 0.98, -9, -9}};
-    for (const auto& one : cases) {
+    for (const auto& test : cases) {
         std::vector<WKSPointZ> points;
         std::vector<int> expected;
         for (int i = 0; i < 90'000; ++i) {
             const double x = upTo(300), y = upTo(300);
-            expected.push_back(upTo(1) < one.open ? 2 : 1);
-            points.push_back({x, y, one.ground(x, y) + (expected.back() == 2 ? 0 : one.low + upTo(one.high - one.low))});
+            expected.push_back(upTo(1) < test.open ? 2 : 1);
+            points.push_back({x, y, test.ground(x, y) + (expected.back() == 2 ? 0 : test.low + upTo(test.high - test.low))});
         }
         fs::remove(file);
         ASSERT_EQ(writeCloud(file, points), S_OK);
@@ -546,7 +546,7 @@ TEST_F(PointCloud, TellsTheGroundFromWhatStandsOnIt) {
         const std::vector<int> classes = classesOf(file);
         int wrong = 0;
         for (size_t i = 0; i < classes.size(); ++i) wrong += classes[i] != expected[i];
-        EXPECT_LT(wrong, 0.03 * 90'000) << one.scene;
+        EXPECT_LT(wrong, 0.03 * 90'000) << test.scene;
     }
 }
 

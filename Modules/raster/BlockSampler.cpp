@@ -70,10 +70,10 @@ WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
         ymin = std::min(ymin, point.y), ymax = std::max(ymax, point.y);
     };
     // Positions are linear between the nodes: the ends and the nodes determine the bounds.
-    const auto visit = [this](int32_t first, int32_t count, auto use) {
-        use(first);
-        for (int32_t at = (first / step + 1) * step; at < first + count - 1; at += step) use(at);
-        use(first + count - 1);
+    const auto visit = [this](int32_t first, int32_t count, auto action) {
+        action(first);
+        for (int32_t at = (first / step + 1) * step; at < first + count - 1; at += step) action(at);
+        action(first + count - 1);
     };
     visit(part.row, part.rows, [&](int32_t row) { visit(part.column, part.columns, [&](int32_t column) { addPoint(column, row); }); });
     if (xmin <= xmax) box = {xmin, ymin, xmax, ymax};

@@ -118,9 +118,9 @@ FileAxes::Grid FileAxes::FindGrid(const GDALMDArray& array) const {
     }
     size_t columns = dimensions.size(), rows = columns;
     for (size_t i = 0; i < dimensions.size(); ++i) {
-        const auto& [positions, kind] = axes.at(dimensions[i]->GetFullName());
-        if (kind == GDAL_DIM_TYPE_HORIZONTAL_X) grid.x = columns = i;
-        if (kind == GDAL_DIM_TYPE_HORIZONTAL_Y) grid.y = rows = i;
+        const auto& [positions, type] = axes.at(dimensions[i]->GetFullName());
+        if (type == GDAL_DIM_TYPE_HORIZONTAL_X) grid.x = columns = i;
+        if (type == GDAL_DIM_TYPE_HORIZONTAL_Y) grid.y = rows = i;
         const std::string unit = positions ? positions->GetUnit() : "";  // which GDAL ignores in Zarr
         if (isLongitudeUnit(unit.c_str())) columns = i;
         if (isLatitudeUnit(unit.c_str())) rows = i;

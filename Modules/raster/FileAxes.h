@@ -43,7 +43,7 @@ public:
 private:
     struct Axis {
         Array positions;
-        std::string kind;  // as reported by GDAL
+        std::string type;  // as reported by GDAL
     };
     Axis findAxis(const GDALDimension& dimension, const std::set<std::string>& referencedNames) const;
     bool findCell(const GDALDimension& dimension, double& centre, double& size) const;

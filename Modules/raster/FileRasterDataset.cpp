@@ -210,8 +210,8 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             description.name = text && *text ? String(text) : readBandName(dataset);
             noData.push_back(readNoData(band));
             if (noData.back()) MakeNoData(*noData.back(), description.type, description.noData);
-            const char* kind = band->GetMetadataItem("LAYER_TYPE");
-            if (band->GetColorTable() || (kind && EQUAL(kind, "thematic"))) description.representation = rstRepresentationThematic;
+            const char* category = band->GetMetadataItem("LAYER_TYPE");
+            if (band->GetColorTable() || (category && EQUAL(category, "thematic"))) description.representation = rstRepresentationThematic;
             descriptions.push_back(description);
         }
 
@@ -262,10 +262,10 @@ rstResamplingTypes FileRasterDataset::pyramidMethodOf(GDALDataset& dataset) {
 // Creating
 
 HRESULT FileRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
-                                  double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType pixels,
+                                  double cellWidth, double cellHeight, int32_t newBandCount, rstPixelType pixels,
                                   ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
     return guarded([&]() -> HRESULT {
-        if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0)
+        if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || newBandCount < 1 || !(cellWidth > 0)
             || !(cellHeight > 0))
             return E_INVALIDARG;
         double x = 0, y = 0;
@@ -275,7 +275,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR data
         if (!target) return refuseFormat(datasetFormat);
         if (target->writing == GdalFormat::Never) return E_NOTIMPL;
         if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
-        if (const char* reason = whyNotBands(*target, bandNumber)) return reportFailure(E_INVALIDARG, pathIn(owner, datasetName), reason);
+        if (const char* reason = whyNotBands(*target, newBandCount)) return reportFailure(E_INVALIDARG, pathIn(owner, datasetName), reason);
         Close();
         workspace = owner;
         const String path = pathIn(owner, datasetName);
@@ -283,9 +283,9 @@ HRESULT FileRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR data
                                       target,
                                       columns,
                                       rows,
-                                      bandNumber,
+                                      newBandCount,
                                       pixels,
-                                      creationOptions(*target, pixels, bandNumber, definition),
+                                      creationOptions(*target, pixels, newBandCount, definition),
                                       keep != VARIANT_FALSE};
         int32_t code = 0;  // a NITF header can only store corners in WGS 1984, and this must be known in advance
         if (target->name == std::wstring_view(L"NITF") && reference && reference->get_FactoryCode(&code) == S_OK && code == 4326)
@@ -308,7 +308,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR data
         }));
         permanent = keep != VARIANT_FALSE;
         store = file;
-        SetBands(std::vector<BandDescription>(size_t(bandNumber), {String(), pixels, Variant(), rstRepresentationContinuous}));
+        SetBands(std::vector<BandDescription>(size_t(newBandCount), {String(), pixels, Variant(), rstRepresentationContinuous}));
         RETURN_IF_FAILED(SetMapGrid(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference));
         return StoreGeoreferencing();
     });

@@ -21,7 +21,7 @@ public:
     using StoredRasterDataset::Create;
     HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
     HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
-                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference,
+                   double cellWidth, double cellHeight, int32_t newBandCount, rstPixelType pixels, ISpatialReference* reference,
                    VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     HRESULT Open(BSTR path, int32_t options) override;
     HRESULT OpenBytes(VARIANT bytes, IUnknown* reserved, IUnknown* reserved2) override;
@@ -105,9 +105,9 @@ private:
     void rebuildLevels();
     void restoreChanges(DatasetChanges&& changes);  // marks them as changed again: they could not be stored
     // Read and change the metadata: in the file or its side-car, for multidimensional data always in the latter.
-    HRESULT inspect(const std::function<HRESULT(GDALDataset&)>& work);
-    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage);
-    void inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
+    HRESULT inspect(const std::function<HRESULT(GDALDataset&)>& visit);
+    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& edit, ItemStorage storage);
+    void inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& visit);
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
     std::recursive_mutex storeMutex;  // if another object opens the file, its thread stores the changes of this object
     String pathBeside(BSTR otherName) const;

@@ -58,38 +58,38 @@ ComPtr<IRasterDataset> makePinned(const std::filesystem::path& path, int32_t wid
 TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
     const TemporaryFolder folder;
     struct Case { const wchar_t* format; const char* name; rstPixelType type; };
-    for (const Case& one : {Case{L"TIFF", "a.tif", rstPixelU8},
-                            {L"TIFF", "b.tif", rstPixelS8},
-                            {L"TIFF", "c.tif", rstPixelU1},
-                            {L"TIFF", "d.tif", rstPixelF64},
-                            {L"IMAGINE Image", "a.img", rstPixelS16},
-                            {L"BMP", "a.bmp", rstPixelU8},
-                            {L"PNG", "a.png", rstPixelU16},
-                            {L"GIF", "a.gif", rstPixelU8},
-                            {L"BIL", "b.bil", rstPixelF32},
-                            {L"ENVI", "a.dat", rstPixelS32},
-                            {L"COG", "g.tif", rstPixelU8}}) {
+    for (const Case& test : {Case{L"TIFF", "a.tif", rstPixelU8},
+                             {L"TIFF", "b.tif", rstPixelS8},
+                             {L"TIFF", "c.tif", rstPixelU1},
+                             {L"TIFF", "d.tif", rstPixelF64},
+                             {L"IMAGINE Image", "a.img", rstPixelS16},
+                             {L"BMP", "a.bmp", rstPixelU8},
+                             {L"PNG", "a.png", rstPixelU16},
+                             {L"GIF", "a.gif", rstPixelU8},
+                             {L"BIL", "b.bil", rstPixelF32},
+                             {L"ENVI", "a.dat", rstPixelS32},
+                             {L"COG", "g.tif", rstPixelU8}}) {
         const auto value = [&](int32_t column, int32_t row, int32_t) {
-            return one.type == rstPixelU1 ? (column + row) % 2 : column + 20.0 * row;
+            return test.type == rstPixelU1 ? (column + row) % 2 : column + 20.0 * row;
         };
         const RasterSpec spec{.columns = 20,
                               .rows = 10,
-                              .type = one.type,
+                              .type = test.type,
                               .left = 500000,
                               .bottom = 4000000,
                               .cellSize = 30,
                               .wkid = 32633,
                               .value = value};
         const std::string expected = pixels(makeRaster(spec).get());
-        makeFile(folder / one.name, spec, one.format);
-        const auto dataset = openDataset(folder / one.name);
-        EXPECT_EQ(pixels(dataset.get()), expected) << one.name;
+        makeFile(folder / test.name, spec, test.format);
+        const auto dataset = openDataset(folder / test.name);
+        EXPECT_EQ(pixels(dataset.get()), expected) << test.name;
         rstPixelType type;
         query<IRasterProps>(bandOf(dataset.get()))->get_PixelType(&type);
-        EXPECT_EQ(type, one.type) << one.name;
+        EXPECT_EQ(type, test.type) << test.name;
         EXPECT_EQ(String(textOf(dataset.get(), &IRasterDataset::get_Format).c_str()),
-                  std::wstring_view(one.format) == L"COG" ? L"TIFF" : one.format);
-        EXPECT_EQ(extentOf(dataset.get()), "500000 4000000 500600 4000300") << one.name;
+                  std::wstring_view(test.format) == L"COG" ? L"TIFF" : test.format);
+        EXPECT_EQ(extentOf(dataset.get()), "500000 4000000 500600 4000300") << test.name;
     }
 }
 
@@ -172,17 +172,17 @@ TEST(FileRasterDataset, BandsMayHaveNoDataValuesOfTheirOwn) {
 TEST(FileRasterDataset, TellsGdalItsNoDataValues) {
     const TemporaryFolder folder;
     struct Case { const wchar_t* format; const char* name; double first, second; };
-    for (const Case& one : {Case{L"TIFF", "a.tif", NAN, NAN}, {L"IMAGINE Image", "a.img", 7, 9}}) {
+    for (const Case& test : {Case{L"TIFF", "a.tif", NAN, NAN}, {L"IMAGINE Image", "a.img", 7, 9}}) {
         {
-            const auto dataset = makeFile(folder / one.name, {.columns = 2, .rows = 1, .bands = 2, .type = rstPixelF32}, one.format);
-            ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 0))->put_NoDataValue(Variant(one.first)), S_OK);
-            ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 1))->put_NoDataValue(Variant(one.second)), S_OK);
+            const auto dataset = makeFile(folder / test.name, {.columns = 2, .rows = 1, .bands = 2, .type = rstPixelF32}, test.format);
+            ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 0))->put_NoDataValue(Variant(test.first)), S_OK);
+            ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 1))->put_NoDataValue(Variant(test.second)), S_OK);
         }
-        const auto file = openWithGdal(folder / one.name);
+        const auto file = openWithGdal(folder / test.name);
         int has = FALSE;
-        EXPECT_THAT(file->GetRasterBand(1)->GetNoDataValue(&has), testing::NanSensitiveDoubleEq(one.first)) << one.name;
-        EXPECT_TRUE(has) << one.name;
-        EXPECT_THAT(file->GetRasterBand(2)->GetNoDataValue(&has), testing::NanSensitiveDoubleEq(one.second)) << one.name;
+        EXPECT_THAT(file->GetRasterBand(1)->GetNoDataValue(&has), testing::NanSensitiveDoubleEq(test.first)) << test.name;
+        EXPECT_TRUE(has) << test.name;
+        EXPECT_THAT(file->GetRasterBand(2)->GetNoDataValue(&has), testing::NanSensitiveDoubleEq(test.second)) << test.name;
     }
 }
 
@@ -450,12 +450,12 @@ TEST(FileRasterDataset, LiesWhereItsControlPointsSay) {
 TEST(FileRasterDataset, IsMadeAndOpenedByItsFolder) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());
-    ComPtr<IRasterDataset> made, opened;
+    ComPtr<IRasterDataset> file, opened;
     ASSERT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(L"a.tif"_bstr, L"TIFF"_bstr, makePoint(10, 20).get(), 2, 1, 5, 5,
-                                                                          1, rstPixelS16, nullptr, VARIANT_TRUE, &made),
+                                                                          1, rstPixelS16, nullptr, VARIANT_TRUE, &file),
               S_OK);
-    ASSERT_EQ(query<IRawPixels>(bandOf(made.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 2, 1, rstPixelS16, {-5, 6}).get()), S_OK);
-    ASSERT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), S_OK);
+    ASSERT_EQ(query<IRawPixels>(bandOf(file.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 2, 1, rstPixelS16, {-5, 6}).get()), S_OK);
+    ASSERT_EQ(query<IRasterDataset3>(file)->RefreshRasterBlocks(), S_OK);
     ASSERT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"a.tif"_bstr, &opened), S_OK);
     EXPECT_EQ(pixels(opened.get()), "-5 6");
     EXPECT_EQ(extentOf(opened.get()), "10 20 20 25");

@@ -121,10 +121,10 @@ TEST(FileRasterFaults, PixelsThatAFullDiskTookAreMissedAlthoughThereIsRoomAgain)
     const auto tile = makeBlock(1, part, part, rstPixelU8);
     for (const rlim_t room : {100000, 170000, 310000, 380000, 450000}) {
         const TemporaryFolder folder;
-        const auto made = tessarin::create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-        check(made->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1,
+        const auto file = tessarin::create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(file->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1,
                            rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
-        const auto dataset = query<IRasterDataset>(made);
+        const auto dataset = query<IRasterDataset>(file);
         const rlimit small{room, old.rlim_max};
         setrlimit(RLIMIT_FSIZE, &small);
         for (int32_t row = 0; row < size; row += part)
@@ -153,10 +153,10 @@ TEST(FileRasterFaults, RawFilesLiveThroughAFullDisk) {
     const auto definition = tessarin::create<IRasterStorageDef>(CLSID_RasterStorageDef);
     check(definition->put_CreationOptions(L"INTERLEAVE=BIP"_bstr));
     const TemporaryFolder folder;
-    const auto made = tessarin::create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-    check(made->Create(nullptr, BString(String((folder / "a.dat").c_str())), L"ENVI"_bstr, makePoint(0, 0).get(), size, size, 1, 1, bands,
+    const auto file = tessarin::create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(file->Create(nullptr, BString(String((folder / "a.dat").c_str())), L"ENVI"_bstr, makePoint(0, 0).get(), size, size, 1, 1, bands,
                        rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
-    const auto dataset = query<IRasterDataset>(made);
+    const auto dataset = query<IRasterDataset>(file);
     setrlimit(RLIMIT_FSIZE, &small);
     EXPECT_EQ(write(dataset.get(), 0, 0, makeBlock(bands, size, size, rstPixelU8).get()), S_OK);
     EXPECT_EQ(refresh(dataset.get()), STG_E_MEDIUMFULL);

@@ -49,12 +49,12 @@ void hideUnit(const DatasetChanges& changes, GDALRasterBand& band) {
 
 }
 
-HRESULT FileRasterDataset::inspect(const std::function<HRESULT(GDALDataset&)>& work) {
-    return slices && !slices->isImage ? file->InspectSideCar(sliceShape(), work) : file->Inspect(work);
+HRESULT FileRasterDataset::inspect(const std::function<HRESULT(GDALDataset&)>& visit) {
+    return slices && !slices->isImage ? file->InspectSideCar(sliceShape(), visit) : file->Inspect(visit);
 }
 
-HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage) {
-    return slices ? file->AlterSideCar(sliceShape(), work) : file->Alter(work, storage);
+HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& edit, ItemStorage storage) {
+    return slices ? file->AlterSideCar(sliceShape(), edit) : file->Alter(edit, storage);
 }
 
 // Other threads may have held the locks, and do not exist here.
@@ -67,11 +67,11 @@ void FileRasterDataset::ResetAfterFork() {
 }
 
 // The file may have been replaced by one with fewer bands.
-void FileRasterDataset::inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& work) {
+void FileRasterDataset::inspectBand(int32_t band, const std::function<void(GDALRasterBand*)>& visit) {
     if (!file) return;
     inspect([&](GDALDataset& dataset) -> HRESULT {
         if (band >= dataset.GetRasterCount()) return E_FAIL;
-        work(dataset.GetRasterBand(band + 1));
+        visit(dataset.GetRasterBand(band + 1));
         return S_OK;
     });
 }

@@ -59,7 +59,7 @@ HRESULT FileRasterDataset::describeSlices() {
             band.noData.Clear();
             if (!isNone(noDataText)) MakeNoData(CPLAtof(noDataText), band.type, band.noData);
         }
-        if (const char* kind = sideCarBand->GetMetadataItem("LAYER_TYPE"); kind && EQUAL(kind, "thematic"))
+        if (const char* category = sideCarBand->GetMetadataItem("LAYER_TYPE"); category && EQUAL(category, "thematic"))
             band.representation = rstRepresentationThematic;
         const bool isReferenceAdded = dataset.GetSpatialRef() && query<IUnknownSpatialReference>(fileReference);  // by other programs
         if (!isReferenceAdded && !dataset.GetMetadataItem("SpatialReference", ownDomain)) return S_OK;

@@ -295,11 +295,11 @@ TEST(FileRasterSlices, ShowOneMapWhereItLies) {
         {"netCDF", "m", "degrees_east", {20, 10}, {5, 15, 25}, rising, unplaced, 0, true},  // a section
         {"netCDF", "s", "m", {20, 10}, {5, 15, 25}, rising, unplaced, 0, true},
         {"Zarr", "degrees_north", "degrees_east", {10, 20}, {350, 0, 10}, rising, "-15 5 15 25", 4326}};
-    for (const auto& one : cases) {
-        SCOPED_TRACE(&one - cases);
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
         const TemporaryFolder folder;
         const auto path = folder / "a.nc";
-        makeMap(one.driver, path, {{"y", one.north, "", one.rows}, {"x", one.east, "", one.columns}});
+        makeMap(test.driver, path, {{"y", test.north, "", test.rows}, {"x", test.east, "", test.columns}});
         const auto expect = [&](int32_t reference) {
             const auto dataset = openDataset(path);
             ComPtr<ISpatialReference> own;
@@ -308,13 +308,13 @@ TEST(FileRasterSlices, ShowOneMapWhereItLies) {
             check(need<IGeoDataset>(dataset)->get_SpatialReference(&own));
             own->get_FactoryCode(&code);
             need<IRasterKeyProperties>(dataset)->GetBandProperty(L"units"_bstr, 0, unit.Out());
-            EXPECT_EQ(pixels(dataset.get()), one.pixels);
-            EXPECT_EQ(extentOf(dataset), one.extent);
+            EXPECT_EQ(pixels(dataset.get()), test.pixels);
+            EXPECT_EQ(extentOf(dataset), test.extent);
             EXPECT_EQ(code, reference);
             EXPECT_EQ(unit, Variant(L"K"));
-            EXPECT_EQ(need<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest), one.hasLevels ? S_OK : E_NOTIMPL);
+            EXPECT_EQ(need<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest), test.hasLevels ? S_OK : E_NOTIMPL);
         };
-        expect(one.reference);
+        expect(test.reference);
         for (const auto& [opensMaps, reference] : {std::pair("NO", 32633), {"YES", 3857}}) {  // as GDAL shows it, and as it lies
             {
                 const CPLConfigOptionSetter wanted("OPEN_AS_MDIM", opensMaps, false);
@@ -947,33 +947,33 @@ TEST(FileRasterSlices, TurnsTimesIntoDates) {
     const TemporaryFolder folder;
     struct Case { const char *unit, *calendar; double value, date; };
     // noon of the 28th
-    for (const Case& one : {Case{"hours since 1899-12-30 06:00:00", "standard", 12, 0.75},
-                            {"days since 1899-12-30", "", -1.5, -2.5},
-                            {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570},
-                            {"days since 2000-02-28", "noleap", 1, 36586},
-                            {"days since 2000-01-30", "360_day", 1, 36557},
-                            {"days since 2001-02-28", "all_leap", 2, 36951},
-                            {"days since 2001-12-31", "366_day", -366, 36891},
-                            {"months since 2000-11-15", "", 3, 36937},
-                            {"hours since 1-1-1 00:00:0.0", "", 17067072, 17533},  // 1948, counted through the old calendar
-                            {"days since 850-01-01", "gregorian", 0, -383502},
-                            {"days since 1582-10-04", "standard", 1, -115858},
-                            {"days since 1582-10-04", "proleptic_gregorian", 1, -115868},
-                            {"Days Since 2000-01-01 00:00:00 -6:00", "", 0, 36526.25},
-                            {"nanoseconds since 2000-01-01 06:00 +0530", "", 6e13, 36526.715277777777}}) {
-        const auto path = folder / (std::to_string(one.date) + ".nc");
+    for (const Case& test : {Case{"hours since 1899-12-30 06:00:00", "standard", 12, 0.75},
+                             {"days since 1899-12-30", "", -1.5, -2.5},
+                             {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570},
+                             {"days since 2000-02-28", "noleap", 1, 36586},
+                             {"days since 2000-01-30", "360_day", 1, 36557},
+                             {"days since 2001-02-28", "all_leap", 2, 36951},
+                             {"days since 2001-12-31", "366_day", -366, 36891},
+                             {"months since 2000-11-15", "", 3, 36937},
+                             {"hours since 1-1-1 00:00:0.0", "", 17067072, 17533},  // 1948, counted through the old calendar
+                             {"days since 850-01-01", "gregorian", 0, -383502},
+                             {"days since 1582-10-04", "standard", 1, -115858},
+                             {"days since 1582-10-04", "proleptic_gregorian", 1, -115868},
+                             {"Days Since 2000-01-01 00:00:00 -6:00", "", 0, 36526.25},
+                             {"nanoseconds since 2000-01-01 06:00 +0530", "", 6e13, 36526.715277777777}}) {
+        const auto path = folder / (std::to_string(test.date) + ".nc");
         {
             GDALAllRegister();
             const GDALDatasetUniquePtr file(
                 GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
             const auto root = file->GetRootGroup();
             makeVariable(*root, "v",
-                         makeAxes(*root, {{"time", one.unit, GDAL_DIM_TYPE_TEMPORAL, {one.value}, one.calendar},
+                         makeAxes(*root, {{"time", test.unit, GDAL_DIM_TYPE_TEMPORAL, {test.value}, test.calendar},
                                           {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}},
                                           {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}}}),
                          GDT_Byte, 1, 0);
         }
-        EXPECT_DOUBLE_EQ(onlyTime(openDataset(path).get()), one.date) << one.unit;
+        EXPECT_DOUBLE_EQ(onlyTime(openDataset(path).get()), test.date) << test.unit;
     }
 }
 
@@ -981,14 +981,14 @@ TEST(FileRasterSlices, TurnsTimesIntoDates) {
 TEST(FileRasterSlices, LieWhereTheirAxesTell) {
     const double height = 35786000;
     struct Case { const char* unit; double metres, ownUnit; const char* extent; };
-    for (const Case& one : {Case{"rad", height, 1, "1000 6000 7000 10000"},
-                            {"radian", height, 1000, "1 6 7 10"},
-                            {"microradian", height / 1e6, 1, "1000 6000 7000 10000"},
-                            {"km", 1000, 1, "1000 6000 7000 10000"},
-                            {"km", 1000, 1000, "1 6 7 10"},
-                            {"US_survey_foot", 1200.0 / 3937, 1, "1000 6000 7000 10000"},
-                            {"m", 1, 1, "1000 6000 7000 10000"}}) {
-        SCOPED_TRACE(one.unit);
+    for (const Case& test : {Case{"rad", height, 1, "1000 6000 7000 10000"},
+                             {"radian", height, 1000, "1 6 7 10"},
+                             {"microradian", height / 1e6, 1, "1000 6000 7000 10000"},
+                             {"km", 1000, 1, "1000 6000 7000 10000"},
+                             {"km", 1000, 1000, "1 6 7 10"},
+                             {"US_survey_foot", 1200.0 / 3937, 1, "1000 6000 7000 10000"},
+                             {"m", 1, 1, "1000 6000 7000 10000"}}) {
+        SCOPED_TRACE(test.unit);
         const TemporaryFolder folder;
         GDALAllRegister();
         {
@@ -996,26 +996,26 @@ TEST(FileRasterSlices, LieWhereTheirAxesTell) {
                 GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
             const auto root = file->GetRootGroup();
             const Dimensions axes = makeAxes(*root, {{"time", "days since 1899-12-30", GDAL_DIM_TYPE_TEMPORAL, {3}},
-                                                     {"y", one.unit, GDAL_DIM_TYPE_HORIZONTAL_Y, {0, 1}},
-                                                     {"x", one.unit, GDAL_DIM_TYPE_HORIZONTAL_X, {0, 1, 2}}});
+                                                     {"y", test.unit, GDAL_DIM_TYPE_HORIZONTAL_Y, {0, 1}},
+                                                     {"x", test.unit, GDAL_DIM_TYPE_HORIZONTAL_X, {0, 1, 2}}});
             const auto pack = [&](size_t axis, double step, double start) {
                 axes[axis]->GetIndexingVariable()->SetScale(step);
                 axes[axis]->GetIndexingVariable()->SetOffset(start);
             };
             pack(0, 0.5, 1);
-            pack(1, -2000 / one.metres, 9000 / one.metres);
-            pack(2, 2000 / one.metres, 2000 / one.metres);
+            pack(1, -2000 / test.metres, 9000 / test.metres);
+            pack(2, 2000 / test.metres, 2000 / test.metres);
             makeVariable(*root, "v", axes, GDT_Byte, 0, 255);
             OGRSpatialReference reference;
             reference.SetGEOS(0, height, 0, 0);
             reference.SetWellKnownGeogCS("WGS84");
-            reference.SetLinearUnitsAndUpdateParameters("own", one.ownUnit);
+            reference.SetLinearUnitsAndUpdateParameters("own", test.ownUnit);
             ASSERT_TRUE(root->OpenMDArray("v")->SetSpatialRef(&reference));
         }
         const auto dataset = openDataset(folder / "a.nc");
         ComPtr<IEnvelope> extent;
         check(query<IGeoDataset>(dataset)->get_Extent(&extent));
-        EXPECT_EQ(extentText(extent.get()), one.extent);
+        EXPECT_EQ(extentText(extent.get()), test.extent);
         EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 3 4 5");
         EXPECT_EQ(onlyTime(dataset.get()), 2.5);
     }

@@ -79,8 +79,8 @@ TEST(HandedOnFiles, KeepZerosBesideANoDataValue) {
         save(raster.get(), folder / name, format);
         EXPECT_EQ(valuesOf(folder / name), "0 to 0 without 255, ") << name;
     }
-    const auto made = makeFile(folder / "late.tif", {.columns = 40, .rows = 40, .value = [](auto...) { return 0; }});
-    check(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(255))));
+    const auto file = makeFile(folder / "late.tif", {.columns = 40, .rows = 40, .value = [](auto...) { return 0; }});
+    check(query<IRasterDatasetImpl>(file)->AlterNoDataValue(Variant(int32_t(255))));
     EXPECT_EQ(valuesOf(folder / "late.tif"), "0 to 0 without 255, ");
 }
 
@@ -295,9 +295,9 @@ TEST(HandedOnFiles, ShowNoHoleAsAHeight) {
     const TemporaryFolder folder;
     const auto path = folder / "a.tif";
     {
-        const auto made = makeFile(path, {.columns = 4, .rows = 4, .bands = 2, .type = rstPixelF32});
+        const auto file = makeFile(path, {.columns = 4, .rows = 4, .bands = 2, .type = rstPixelF32});
         for (const auto& [index, noData] : {std::pair(0, -1.0), {1, -9999.0}}) {
-            const auto band = bandOf(made, index);
+            const auto band = bandOf(file, index);
             check(query<IRasterProps>(band)->put_NoDataValue(Variant(noData)));
         }
     }

@@ -10,9 +10,9 @@ static const RegisterClass<MemoryRasterDataset> registration{CLSID_MemoryRasterD
 HRESULT MemoryRasterDataset::Open(IWorkspace*, BSTR) { return RASTER_E_OPEN; }  // there is no file to open
 
 HRESULT MemoryRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
-                                    double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type,
+                                    double cellWidth, double cellHeight, int32_t newBandCount, rstPixelType type,
                                     ISpatialReference* reference, VARIANT_BOOL, IRasterStorageDef* definition) {
-    if (columns < 0 || rows < 0 || bandNumber < 1 || !bytesPerPixel(type)) return E_INVALIDARG;
+    if (columns < 0 || rows < 0 || newBandCount < 1 || !bytesPerPixel(type)) return E_INVALIDARG;
     const bool hasGrid = columns > 0 && rows > 0;
     double x = 0, y = 0;
     if (hasGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
@@ -24,8 +24,8 @@ HRESULT MemoryRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR, I
     blockWidth = blockHeight = 128;
     if (definition) definition->get_TileWidth(&blockWidth), definition->get_TileHeight(&blockHeight);
 
-    std::vector<BandDescription> descriptions(size_t(bandNumber), {String(), type, Variant(), rstRepresentationContinuous});
-    if (bandNumber == 1) descriptions[0].name = name;
+    std::vector<BandDescription> descriptions(size_t(newBandCount), {String(), type, Variant(), rstRepresentationContinuous});
+    if (newBandCount == 1) descriptions[0].name = name;
     SetBands(descriptions);
     if (hasGrid) RETURN_IF_FAILED(makeStore(columns, rows));
     return SetMapGrid(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference);

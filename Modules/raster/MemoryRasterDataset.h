@@ -11,7 +11,7 @@ public:
 
     HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
     HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
-                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
+                   double cellWidth, double cellHeight, int32_t newBandCount, rstPixelType type, ISpatialReference* reference,
                    VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     using StoredRasterDataset::Create;
 

@@ -60,17 +60,17 @@ TEST(RasterXformer, ProjectsAsGdalDoes) {
                                                      .wkid = 32633,
                                                      .value = hills});
     struct Case { rstResamplingTypes method; GDALResampleAlg gdal; double tolerance; int32_t columns = 350, rows = 250; };
-    for (const Case& one : {Case{rstResampleNearest, GRA_NearestNeighbour, 12},
-                            {rstResampleNearest, GRA_NearestNeighbour, 12, 50, 35},
-                            {rstResampleBilinear, GRA_Bilinear, 2},
-                            {rstResampleCubic, GRA_Cubic, 2}}) {
+    for (const Case& test : {Case{rstResampleNearest, GRA_NearestNeighbour, 12},
+                             {rstResampleNearest, GRA_NearestNeighbour, 12, 50, 35},
+                             {rstResampleBilinear, GRA_Bilinear, 2},
+                             {rstResampleCubic, GRA_Cubic, 2}}) {
         const auto raster = fullRaster(dataset.get());
         const auto props = query<IRasterProps>(raster);
         ASSERT_EQ(props->put_SpatialReference(spatialReference(4326).get()), S_OK);
-        props->put_Width(one.columns);
-        props->put_Height(one.rows);
-        raster->put_ResampleMethod(one.method);
-        const std::vector<double> own = readPixels(raster.get()), gdal = warpWithGdal(folder / "a.tif", 4326, props.get(), one.gdal);
+        props->put_Width(test.columns);
+        props->put_Height(test.rows);
+        raster->put_ResampleMethod(test.method);
+        const std::vector<double> own = readPixels(raster.get()), gdal = warpWithGdal(folder / "a.tif", 4326, props.get(), test.gdal);
         ASSERT_EQ(own.size(), gdal.size());
         size_t valid = 0, onlyOne = 0;
         double largest = 0;
@@ -79,8 +79,8 @@ TEST(RasterXformer, ProjectsAsGdalDoes) {
             else if (!std::isnan(own[i])) ++valid, largest = std::max(largest, std::fabs(own[i] - gdal[i]));
         }
         EXPECT_GT(valid, own.size() * 9 / 10);
-        EXPECT_LT(onlyOne, 40u) << one.method;  // pixels on the very edge
-        EXPECT_LE(largest, one.tolerance) << one.method;
+        EXPECT_LT(onlyOne, 40u) << test.method;  // pixels on the very edge
+        EXPECT_LE(largest, test.tolerance) << test.method;
     }
 }
 
@@ -501,16 +501,16 @@ TEST(RasterQueryParser, TestsProperties) {
     ComPtr<IRasterQueryParser> parser;
     ASSERT_EQ(HxCreateInstance(CLSID_RasterQueryParser, parser), S_OK);
     struct Case { const wchar_t* text; HRESULT expected; };
-    for (const Case& one : {Case{L"bandcount = 3", S_OK},
-                            {L"BandCount <> 3 OR Columns >= 5", S_OK},
-                            {L"NOT (BandCount = 3 AND Columns < 6)", S_FALSE},
-                            {L"SensorName = 'it''s ONE'", S_OK},
-                            {L"CloudCover < 10", S_FALSE},
-                            {L"BandCount =", S_FALSE},
-                            {L"(BandCount = 3", S_FALSE},
-                            {L"", S_FALSE}}) {
-        parser->Parse(BString(one.text));
-        EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), one.expected) << String(one.text).ToUtf8();
+    for (const Case& test : {Case{L"bandcount = 3", S_OK},
+                             {L"BandCount <> 3 OR Columns >= 5", S_OK},
+                             {L"NOT (BandCount = 3 AND Columns < 6)", S_FALSE},
+                             {L"SensorName = 'it''s ONE'", S_OK},
+                             {L"CloudCover < 10", S_FALSE},
+                             {L"BandCount =", S_FALSE},
+                             {L"(BandCount = 3", S_FALSE},
+                             {L"", S_FALSE}}) {
+        parser->Parse(BString(test.text));
+        EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), test.expected) << String(test.text).ToUtf8();
     }
 }
 

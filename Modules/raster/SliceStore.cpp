@@ -42,12 +42,12 @@ std::vector<double> valuesOf(const GDALMDArray& array, const char* name) {
     return values;
 }
 
-template <class Pixel> PIXEL_LOOP void maskOutside(const Pixel* pixels, uint8_t* mask, size_t count, double least, double most) {
+template <class Pixel> PIXEL_LOOP void maskOutside(const Pixel* pixels, uint8_t* mask, size_t count, double minimum, double maximum) {
     for (size_t start = 0; start < count; start += 64) {
         const size_t length = std::min<size_t>(64, count - start);
         alignas(64) uint8_t outside[64] = {};
         uint8_t any = 0;
-        for (size_t i = 0; i < length; ++i) any |= outside[i] = (pixels[start + i] < least) | (pixels[start + i] > most);
+        for (size_t i = 0; i < length; ++i) any |= outside[i] = (pixels[start + i] < minimum) | (pixels[start + i] > maximum);
         if (any) MaskBits::write(mask, start, length, MaskBits::read(mask, start, length) & ~MaskBits::pack(outside));
     }
 }
@@ -147,9 +147,9 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     if (newStore->isImage && isGeoreferenced) return S_FALSE;
     Variable mainVariable;
     if (const HRESULT status = newStore->readGrid(main, axes, mainVariable); status != S_OK) return status;
-    if (!traitsOf(newStore->format).hasVariables && !(grid.isMap && mainVariable.isPlaced)) return S_FALSE;  // HDF5 can contain anything
-    const bool isMap = grid.isMap || (grid.isPlain && mainVariable.isPlaced),
-               isUpright = newStore->isImage && !mainVariable.isPlaced && mainVariable.isBottomUp == newStore->isTurnedByGdal();
+    if (!traitsOf(newStore->format).hasVariables && !(grid.isMap && mainVariable.isEven)) return S_FALSE;  // HDF5 can contain anything
+    const bool isMap = grid.isMap || (grid.isPlain && mainVariable.isEven),
+               isUpright = newStore->isImage && !mainVariable.isEven && mainVariable.isBottomUp == newStore->isFlippedByGdal();
     if (isSingle && !isMap && !part.empty()) part = nameInstead(part, main);
     if (isSingle && (!isMap || isUpright)) return S_FALSE;
     for (const auto& array : arrays) RETURN_IF_FAILED(newStore->add(array, axes));
@@ -186,8 +186,8 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    variable.isPlaced = axes.FindGeoTransform(array, variable.x, variable.y, geo, arrayCentres);
-    if (variable.isPlaced) {
+    variable.isEven = axes.FindGeoTransform(array, variable.x, variable.y, geo, arrayCentres);
+    if (variable.isEven) {
         variable.isBottomUp = geo[5] > 0;
         if (variable.isBottomUp) geo[3] += geo[5] * rows, geo[5] = -geo[5], std::ranges::reverse(arrayCentres.y);
         image->SetGeoTransform(geo);
@@ -198,7 +198,7 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
     return readGeoreferencing(*image, georeferencing);
 }
 
-bool SliceStore::isHere(const WKSEnvelope& native) const {
+bool SliceStore::isOnGrid(const WKSEnvelope& native) const {
     const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
     const auto isSame = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
     return isSame(native.xmin, place.native.xmin) && isSame(native.ymin, place.native.ymin) && isSame(native.xmax, place.native.xmax)
@@ -206,9 +206,9 @@ bool SliceStore::isHere(const WKSEnvelope& native) const {
 }
 
 void SliceStore::AdaptGeoreferencing(Georeferencing& georeferencing) {
-    if (isHere(georeferencing.native)) return;
+    if (isOnGrid(georeferencing.native)) return;
     if (query<IIdentityXform>(georeferencing.xform)) georeferencing.native = place.native;
-    else if (isImage) variables[0].isBottomUp = isTurnedByGdal();
+    else if (isImage) variables[0].isBottomUp = isFlippedByGdal();
     else {  // the transform was created for the reverse order of rows
         ComPtr<ISpatialReference> reference;
         georeferencing.xform->get_SpatialReference(&reference);
@@ -223,15 +223,15 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
     Georeferencing georeferencing;
     FileAxes::Centres unusedCentres;
     if (const HRESULT status = locate(*array, axes, variable, georeferencing, unusedCentres); status != S_OK) return status;
-    if (!isHere(georeferencing.native)) return S_FALSE;
+    if (!isOnGrid(georeferencing.native)) return S_FALSE;
     const auto& dimensions = array->GetDimensions();
     for (size_t i = 0; i < dimensions.size(); ++i) {
         const auto positions = axes.PositionsOf(*dimensions[i]);
         variable.positions.push_back(positions ? positions->GetFullName() : "");
         if (i == variable.x || i == variable.y) continue;
         const auto axis = axes.Unpacked(*dimensions[i]);
-        const std::vector<double> stored = valuesOf(*dimensions[i], axis.get());
-        Dimension dimension{BString(String(dimensions[i]->GetName().c_str())), stored, stored, false, i};
+        const std::vector<double> storedValues = valuesOf(*dimensions[i], axis.get());
+        Dimension dimension{BString(String(dimensions[i]->GetName().c_str())), storedValues, storedValues, false, i};
         const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
         const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(),
                                          [](const Dimension& other) { return other.isTime; });
@@ -263,8 +263,8 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axe
         const std::vector<double> limits = valuesOf(*array, name), range = valuesOf(*array, "valid_range");
         return !limits.empty() ? limits[0] : range.size() == 2 && range[0] <= range[1] ? range[end] : fallback;
     };
-    variable.least = limitOf("valid_min", 0, -INFINITY);
-    variable.most = limitOf("valid_max", 1, INFINITY);
+    variable.validMinimum = limitOf("valid_min", 0, -INFINITY);
+    variable.validMaximum = limitOf("valid_max", 1, INFINITY);
     const rstPixelType pixelType = pixelTypeOf(array->GetDataType().GetNumericDataType());
     type = variables.empty() ? pixelType : MaxPixelType(type, pixelType);
     if (variables.empty()) noData = variable.noData;
@@ -341,9 +341,9 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     if (noData.IsEmpty() && !variable.noData.IsEmpty())  // the dataset masks a value that all variables share
         Mask(plane.mask, plane.data, plane.type, variable.noData, int32_t(plane.count()));
     for (const double other : variable.otherNoData) Mask(plane.mask, plane.data, plane.type, Variant(other), int32_t(plane.count()));
-    if (std::isinf(variable.least) && std::isinf(variable.most)) return S_OK;
+    if (std::isinf(variable.validMinimum) && std::isinf(variable.validMaximum)) return S_OK;
     visitElementType(plane.type, [&](auto element) {
-        maskOutside(plane.as<decltype(element)>(), plane.mask, plane.count(), variable.least, variable.most);
+        maskOutside(plane.as<decltype(element)>(), plane.mask, plane.count(), variable.validMinimum, variable.validMaximum);
     });
     return S_OK;
 }
@@ -446,7 +446,7 @@ int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
             isOpen |= filters.empty();
             auto first = dimension.values.begin();
             if (dimension.isRising && !filters.empty())
-                first = std::ranges::lower_bound(dimension.values, std::ranges::min(filters, {}, &Selection::least)->least());
+                first = std::ranges::lower_bound(dimension.values, std::ranges::min(filters, {}, &Selection::lowerBound)->lowerBound());
             const auto value = filters.empty() ? first : std::find_if(first, dimension.values.end(), [&](double point) {
                 return std::any_of(filters.begin(), filters.end(), [&](const Selection* each) { return each->score({point, point}) > 0; });
             });

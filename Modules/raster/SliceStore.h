@@ -19,7 +19,7 @@ class SliceStore final : public PixelStore {
 public:
     struct Dimension {
         BString name;
-        std::vector<double> values, stored;  // stored: the same positions in the file's own unit
+        std::vector<double> values, storedValues;  // stored: the same positions in the file's own unit
         bool isTime = false;
         size_t index = 0;  // among those of the array
         bool isRising = false;
@@ -30,11 +30,11 @@ public:
         std::vector<std::string> positions;  // paths of the arrays with the positions, one per dimension; empty: there is none
         std::vector<Dimension> dimensions;  // without rows and columns
         size_t x = 0, y = 0;
-        bool isPlaced = false;  // rows and columns are evenly spaced; otherwise the file may contain other georeferencing
+        bool isEven = false;  // rows and columns are evenly spaced; otherwise the file may contain other georeferencing
         bool isBottomUp = false;  // the first row is the lowest
         Variant noData;
         std::vector<double> otherNoData;
-        double least = 0, most = 0;  // the range of valid data
+        double validMinimum = 0, validMaximum = 0;  // the range of valid data
         int32_t firstSlice = 0, slices = 1;
         ComPtr<IPropertySet> properties;
 
@@ -99,8 +99,8 @@ private:
     HRESULT readGrid(const GDALMDArray& main, FileAxes& axes, Variable& mainVariable);  // for all variables
     HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& georeferencing,
                    FileAxes::Centres& arrayCentres) const;  // S_FALSE: the array has another size
-    bool isHere(const WKSEnvelope& native) const;
-    bool isTurnedByGdal() const { return format == "netCDF"; }  // GDAL takes the first row for the lowest if it finds no georeferencing
+    bool isOnGrid(const WKSEnvelope& native) const;
+    bool isFlippedByGdal() const { return format == "netCDF"; }  // GDAL takes the first row for the lowest if it finds no georeferencing
     HRESULT add(const std::shared_ptr<GDALMDArray>& array, FileAxes& axes);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
                       int32_t y);

@@ -31,10 +31,10 @@ ComPtr<IRasterDataset> makePhoto(const std::filesystem::path& path, int32_t band
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     check(definition->put_CompressionType(type));
     check(definition->put_CompressionQuality(90));
-    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-    check(made->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 64, 64, 1, 1, bands, rstPixelU8,
+    const auto file = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(file->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 64, 64, 1, 1, bands, rstPixelU8,
                        nullptr, VARIANT_TRUE, definition.get()));
-    return query<IRasterDataset>(made);
+    return query<IRasterDataset>(file);
 }
 
 uint32_t secondColor(IRasterColormap* colormap) {
@@ -106,12 +106,12 @@ TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
 // A BMP cannot store a mask, and reports that a NoData value would work.
 TEST(StoredFiles, MissingPixelsGetTheirNoDataValueAfterTheyWereRefused) {
     const TemporaryFolder folder;
-    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-    check(made->Create(nullptr, BString(String((folder / "a.bmp").c_str())), L"BMP"_bstr, makePoint(0, 0).get(), 3, 1, 1, 1, 1, rstPixelU8,
+    const auto file = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(file->Create(nullptr, BString(String((folder / "a.bmp").c_str())), L"BMP"_bstr, makePoint(0, 0).get(), 3, 1, 1, 1, 1, rstPixelU8,
                        nullptr, VARIANT_TRUE, nullptr));
-    check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 3, 1, rstPixelU8, {1, NAN, 3}).get()));
-    EXPECT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), E_NOTIMPL);
-    EXPECT_EQ(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(0))), S_OK);
+    check(query<IRasterEdit>(fullRaster(file.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 3, 1, rstPixelU8, {1, NAN, 3}).get()));
+    EXPECT_EQ(query<IRasterDataset3>(file)->RefreshRasterBlocks(), E_NOTIMPL);
+    EXPECT_EQ(query<IRasterDatasetImpl>(file)->AlterNoDataValue(Variant(int32_t(0))), S_OK);
     EXPECT_EQ(pixels(openDataset(folder / "a.bmp").get()), "1 . 3");
 }
 
@@ -347,16 +347,16 @@ TEST(StoredFiles, PhotosKeepPixelsThatFollowAProperty) {
     for (const auto& [bands, type] : {std::pair(1, norvCompressionJPEG), {2, norvCompressionJPEG}, {3, norvCompressionJPEG},
                                       {3, norvCompressionJPEGYCbCr}, {4, norvCompressionJPEG}}) {
         const TemporaryFolder folder;
-        const auto made = makePhoto(folder / "a.tif", bands, type);
+        const auto photo = makePhoto(folder / "a.tif", bands, type);
         const auto half = makeBlock(bands, 64, 32, rstPixelU8, std::vector<double>(size_t(bands) * 64 * 32, 96));
-        check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), half.get()));
-        check(query<IRasterKeyProperties>(made)->SetProperty(L"SensorName"_bstr, Variant(L"camera")));
-        if (bands == 1) check(query<IRasterDatasetEdit>(made)->AlterColormap(redMap().get()));
-        if (bands == 4) check(query<IRasterKeyProperties>(made)->SetBandProperty(L"BandName"_bstr, 3, Variant(L"Alpha")));
+        check(query<IRasterEdit>(fullRaster(photo.get()))->Write(makePnt(0, 0).get(), half.get()));
+        check(query<IRasterKeyProperties>(photo)->SetProperty(L"SensorName"_bstr, Variant(L"camera")));
+        if (bands == 1) check(query<IRasterDatasetEdit>(photo)->AlterColormap(redMap().get()));
+        if (bands == 4) check(query<IRasterKeyProperties>(photo)->SetBandProperty(L"BandName"_bstr, 3, Variant(L"Alpha")));
         openDataset(folder / "a.tif");  // lets the maker store it
-        check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 32).get(), half.get()));
-        check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
-        EXPECT_EQ(readPixels(fullRaster(made.get()).get()), std::vector<double>(size_t(bands) * 64 * 64, 96)) << bands;
+        check(query<IRasterEdit>(fullRaster(photo.get()))->Write(makePnt(0, 32).get(), half.get()));
+        check(query<IRasterDataset3>(photo)->RefreshRasterBlocks());
+        EXPECT_EQ(readPixels(fullRaster(photo.get()).get()), std::vector<double>(size_t(bands) * 64 * 64, 96)) << bands;
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
         EXPECT_EQ(file->GetRasterBand(1)->GetColorTable() != nullptr, bands == 1);
         EXPECT_EQ(file->GetRasterBand(bands)->GetColorInterpretation() == GCI_AlphaBand, bands == 4);
@@ -367,16 +367,16 @@ TEST(StoredFiles, HalfWrittenPhotosLackTheRest) {
     for (const int32_t bands : {1, 3, 4})
         for (const bool isValueFirst : {true, false}) {
             const TemporaryFolder folder;
-            auto made = makePhoto(folder / "a.tif", bands);
-            const auto putNoData = [&] { check(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(0)))); };
+            auto photo = makePhoto(folder / "a.tif", bands);
+            const auto putNoData = [&] { check(query<IRasterDatasetImpl>(photo)->AlterNoDataValue(Variant(int32_t(0)))); };
             const int32_t edge = isValueFirst ? 9 : 8, end = 37;  // JPEG mixes 8 columns and rows
             std::vector<double> values;
             for (int32_t i = 0; i < bands * 64 * end; ++i) values.push_back(i % 64 < edge ? 0 : 220);
             if (isValueFirst) putNoData();
-            check(query<IRasterEdit>(fullRaster(made.get()))
+            check(query<IRasterEdit>(fullRaster(photo.get()))
                       ->Write(makePnt(0, 0).get(), makeBlock(bands, 64, end, rstPixelU8, values).get()));
             if (!isValueFirst) putNoData();
-            made.reset();
+            photo.reset();
             const std::vector<double> stored = readPixels(fullRaster(openDataset(folder / "a.tif").get()).get());
             for (size_t i = 0; i < stored.size(); ++i) {
                 const int32_t column = int32_t(i % 64), row = int32_t(i / 64 % 64);
@@ -425,12 +425,12 @@ TEST(StoredFiles, PhotosKeepAValueThatIsNoDataNoMore) {
 // The mask is in the file before there are pixels.
 TEST(StoredFiles, MasksLackALateNoDataValue) {
     const TemporaryFolder folder;
-    auto made = makePhoto(folder / "a.tif", 1, norvCompressionDeflate);
-    check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
+    auto photo = makePhoto(folder / "a.tif", 1, norvCompressionDeflate);
+    check(query<IRasterDataset3>(photo)->RefreshRasterBlocks());
     const auto block = makeBlock(1, 64, 64, rstPixelU8, std::vector<double>(64 * 64, 20));
-    check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), block.get()));
-    check(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(20))));
-    made.reset();
+    check(query<IRasterEdit>(fullRaster(photo.get()))->Write(makePnt(0, 0).get(), block.get()));
+    check(query<IRasterDatasetImpl>(photo)->AlterNoDataValue(Variant(int32_t(20))));
+    photo.reset();
     const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
     uint8_t isThere = 1;
     ASSERT_EQ(file->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, 1, 1, &isThere, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
@@ -456,11 +456,11 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
         const auto raster = makeRaster(spec);
         ASSERT_EQ(save(raster.get(), folder, name, format), S_OK) << name;
         EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
-        const auto made = makeFile(folder / (std::string("open") + name), spec, format);
-        EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name;  // while it stays open
+        const auto file = makeFile(folder / (std::string("open") + name), spec, format);
+        EXPECT_EQ(pixels(file.get()), pixels(raster.get())) << name;  // while it stays open
         const auto other = openDataset(folder / (std::string("open") + name));
         EXPECT_EQ(pixels(other.get()), pixels(raster.get())) << name;
-        EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name << " with another object on it";
+        EXPECT_EQ(pixels(file.get()), pixels(raster.get())) << name << " with another object on it";
     }
 }
 
@@ -505,14 +505,14 @@ TEST(StoredFiles, HalfWrittenOnesAndTheirLevelsLackTheRest) {
         const auto path = folder / "a.mrf";  // which that format asks for
         const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
         check(definition->put_CreationOptions(BString(compression)));
-        auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-        check(made->Create(nullptr, BString(String(path.c_str())), BString(format), makePoint(0, 0).get(), size, size, 1, 1, bands, type,
+        auto file = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(file->Create(nullptr, BString(String(path.c_str())), BString(format), makePoint(0, 0).get(), size, size, 1, 1, bands, type,
                            nullptr, VARIANT_TRUE, definition.get()));
-        for (int32_t i = 0; i < bands && !noData.IsEmpty(); ++i) check(query<IRasterProps>(bandOf(made.get(), i))->put_NoDataValue(noData));
+        for (int32_t i = 0; i < bands && !noData.IsEmpty(); ++i) check(query<IRasterProps>(bandOf(file.get(), i))->put_NoDataValue(noData));
         const auto part = makeBlock(bands, size, end, type, std::vector<double>(size_t(bands * size * end), 96));
-        check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), part.get()));
-        check(query<IRasterPyramid3>(made)->BuildPyramid(1, rstResampleNearest));
-        made.reset();
+        check(query<IRasterEdit>(fullRaster(file.get()))->Write(makePnt(0, 0).get(), part.get()));
+        check(query<IRasterPyramid3>(file)->BuildPyramid(1, rstResampleNearest));
+        file.reset();
         for (const int32_t scale : {1, 2}) {
             const auto raster = fullRaster(openDataset(path).get());
             check(query<IRasterProps>(raster)->put_Width(size / scale));
@@ -607,8 +607,8 @@ TEST(StoredFiles, CopiesLeaveOtherFilesAlone) {
     const TemporaryFolder folder;
     const auto source = makeFile(folder / "a.bil", {.wkid = 32632}, L"BIL");
     const auto copy = [&](const wchar_t* name) {
-        ComPtr<IDataset> made;
-        return query<IDataset>(source)->Copy(BString(name), openFolder(folder.path()).get(), &made);
+        ComPtr<IDataset> file;
+        return query<IDataset>(source)->Copy(BString(name), openFolder(folder.path()).get(), &file);
     };
     for (const char* name : {"b.hdr", "c.shp", "c.prj"}) std::ofstream(folder / name) << "of others";
     for (const wchar_t* name : {L"b.bil", L"c.bil"}) EXPECT_EQ(copy(name), DATASET_E_EXISTS);
@@ -734,15 +734,15 @@ TEST(StoredFiles, KeepColoursThatTheirPictureHasNoPlaceFor) {
     for (const auto& [name, format, bands, type, options] : cases) {
         const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
         definition->put_CreationOptions(BString(options));
-        ComPtr<IRasterDataset> made;
+        ComPtr<IRasterDataset> file;
         check(query<IExtendedRasterWorkspace>(openFolder(folder.path()))
                   ->CreateRasterDataset(BString(String(name)), BString(format), makePoint(0, 0).get(), 90, 70, 1, 1, bands, type, nullptr,
-                                        VARIANT_TRUE, definition.get(), L""_bstr, &made));
-        writePixels(made.get(), {.columns = 90, .rows = 70, .bands = bands, .type = type});
-        check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
-        const std::string before = pixels(made.get());
-        check(query<IRasterDatasetEdit>(made)->AlterColormap(redMap().get()));
-        EXPECT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), S_OK) << name;
+                                        VARIANT_TRUE, definition.get(), L""_bstr, &file));
+        writePixels(file.get(), {.columns = 90, .rows = 70, .bands = bands, .type = type});
+        check(query<IRasterDataset3>(file)->RefreshRasterBlocks());
+        const std::string before = pixels(file.get());
+        check(query<IRasterDatasetEdit>(file)->AlterColormap(redMap().get()));
+        EXPECT_EQ(query<IRasterDataset3>(file)->RefreshRasterBlocks(), S_OK) << name;
         const auto again = openDataset(folder / name);
         ComPtr<IRasterColormap> colors;
         check(bandOf(again.get())->get_Colormap(&colors));

@@ -63,7 +63,7 @@ TEST(StoredRasterDataset, ShowsAnyWindowAtAnyCellSize) {
     const auto value = [](int32_t column, int32_t row, int32_t) { return column + 10.0 * row; };
     const RasterSpec spec{.columns = 8, .rows = 8, .cellSize = 2, .value = value};  // 0 to 16 in both directions
     struct Case { double xmin, ymin, xmax, ymax; int32_t columns, rows; rstResamplingTypes method; const char* expected; };
-    for (const Case& one : {
+    for (const Case& test : {
              Case{4, 10, 8, 14, 2, 2, rstResampleNearest, "12 13 / 22 23"},                    // a window on native cells
              Case{-2, 14, 4, 18, 3, 2, rstResampleNearest, ". . . / . 0 1"},                   // over the corner
              Case{0, 8, 8, 16, 2, 2, rstResampleNearest, "11 13 / 31 33"},                     // cells twice as large
@@ -75,9 +75,9 @@ TEST(StoredRasterDataset, ShowsAnyWindowAtAnyCellSize) {
              Case{0, 12, 4, 16, 2, 2, rstResampleCubic, "0 1 / 10 11"},
          }) {
         const auto raster = makeRaster(spec);
-        ASSERT_EQ(raster->put_ResampleMethod(one.method), S_OK);
-        putGrid(raster.get(), one.xmin, one.ymin, one.xmax, one.ymax, one.columns, one.rows);
-        EXPECT_EQ(pixels(raster.get()), one.expected) << "method " << one.method << ", from " << one.xmin;
+        ASSERT_EQ(raster->put_ResampleMethod(test.method), S_OK);
+        putGrid(raster.get(), test.xmin, test.ymin, test.xmax, test.ymax, test.columns, test.rows);
+        EXPECT_EQ(pixels(raster.get()), test.expected) << "method " << test.method << ", from " << test.xmin;
     }
 }
 

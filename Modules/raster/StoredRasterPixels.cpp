@@ -127,9 +127,9 @@ HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<con
         if (corner.level == 0) return readStored(native, corner, bandIndexes, block);
         if (corner.level > 30) return E_INVALIDARG;
         // Callers expect the stretched grid; a level of the same size that begins at the dataset's corner is equivalent.
-        const LevelGrid stored = native.store->FindGrid(native.width, native.height, corner.level),
+        const LevelGrid storedGrid = native.store->FindGrid(native.width, native.height, corner.level),
                         grid = LevelGrid::Stretched(native.width, native.height, corner.level);
-        if (stored.x == 0 && stored.y == 0 && stored.width == grid.width && stored.height == grid.height
+        if (storedGrid.x == 0 && storedGrid.y == 0 && storedGrid.width == grid.width && storedGrid.height == grid.height
             && native.store->FindLevel(corner.level) == corner.level)
             return readStored(native, corner, bandIndexes, block);
         return readResampled(native, corner.x * grid.cellWidth, corner.y * grid.cellHeight, grid.cellWidth, grid.cellHeight, corner.slice,
@@ -196,11 +196,11 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPi
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
         static thread_local const int32_t thread = gettid();  // querying it takes as long as reading a few pixels
-        const Reading now{thread, float(y)}, last = lastReading.exchange(now);
+        const Reading reading{thread, float(y)}, last = lastReading.exchange(reading);
         int32_t rows = 0;
         block->get_Height(&rows);
         // Neighbouring blocks may overlap by their margins, and row 0 begins a new scan: neither is a reread.
-        if (now.thread == last.thread && 0 < now.row && now.row + float(rows) <= last.row)
+        if (reading.thread == last.thread && 0 < reading.row && reading.row + float(rows) <= last.row)
             native.store->ExpectRereads();
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
@@ -211,14 +211,14 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* raster, IPi
         // Levels are aligned with the native grid only if each of their cells covers whole native ones.
         const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
         const double factor = std::exp2(level);
-        const LevelGrid stored = level <= 30 ? native.store->FindGrid(native.width, native.height, level) : LevelGrid();
-        const double left = (column - stored.x) / factor, top = (row - stored.y) / factor;
+        const LevelGrid storedGrid = level <= 30 ? native.store->FindGrid(native.width, native.height, level) : LevelGrid();
+        const double left = (column - storedGrid.x) / factor, top = (row - storedGrid.y) / factor;
         const bool match = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5
                            && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
         if (match
             && (level == 0
-                || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && stored.cellWidth == factor
-                    && stored.cellHeight == factor && stored.IsWithin(native.width, native.height)
+                || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && storedGrid.cellWidth == factor
+                    && storedGrid.cellHeight == factor && storedGrid.IsWithin(native.width, native.height)
                     && native.store->FindLevel(level) == level)))
             RETURN_IF_FAILED(
                 readStored(native, {int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));

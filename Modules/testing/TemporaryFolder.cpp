@@ -18,11 +18,11 @@ TemporaryFolder::~TemporaryFolder() {
     std::filesystem::remove_all(folder, ignored);
 }
 
-int64_t bytesMoved(const std::string& way) {
+int64_t bytesMoved(const std::string& counter) {
     std::ifstream counters("/proc/self/io");
     std::string name;
     int64_t bytes = 0;
-    while (counters >> name >> bytes && name != way + ":") {}
+    while (counters >> name >> bytes && name != counter + ":") {}
     return bytes;
 }
 

@@ -20,7 +20,8 @@ private:
     std::filesystem::path folder;
 };
 
-int64_t bytesMoved(const std::string& way);  // read or written by this process, in all files; way: "rchar" for reading, "wchar" for writing
+// read or written by this process, in all files; way: "rchar" for reading, "wchar" for writing
+int64_t bytesMoved(const std::string& counter);
 
 }
 

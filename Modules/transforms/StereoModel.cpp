@@ -86,7 +86,7 @@ HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpati
 struct Sighting { Vector3 ground; WKSPoint image; };  // ground: metres from the centre of the overlap
 
 // Fits the pinhole camera whose image points are closest to those of the transform.
-bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& camera) {
+bool fitPinhole(const std::vector<Sighting>& sightings, bool isPerspective, Pinhole& camera) {
     std::vector<WKSPoint> imagePoints;
     double reach = 0;
     for (const Sighting& sighting : sightings) {
@@ -95,44 +95,44 @@ bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& c
     }
     if (imagePoints.empty() || !(reach > 0)) return false;
     const PointNormalisation normalisation(imagePoints);
-    const int32_t columns = central ? 11 : 8, rows = 2 * int32_t(sightings.size());
+    const int32_t columns = isPerspective ? 11 : 8, rows = 2 * int32_t(sightings.size());
     std::vector<double> solution(size_t(columns), 0);
-    for (int round = 0; round < (central ? 4 : 1); ++round) {
-        std::vector<double> matrix, side, found;
+    for (int round = 0; round < (isPerspective ? 4 : 1); ++round) {
+        std::vector<double> matrix, rightSide, found;
         for (const Sighting& sighting : sightings) {
             const Vector3 g = 1 / reach * sighting.ground;
             const WKSPoint image = normalisation.normalise(sighting.image);
-            const double weight = central ? 1 / (solution[8] * g[0] + solution[9] * g[1] + solution[10] * g[2] + 1) : 1;
+            const double weight = isPerspective ? 1 / (solution[8] * g[0] + solution[9] * g[1] + solution[10] * g[2] + 1) : 1;
             for (const bool isY : {false, true}) {
-                const double aim = isY ? image.y : image.x;
+                const double imageCoordinate = isY ? image.y : image.x;
                 for (int i = 0; i < 8; ++i) matrix.push_back((i >= 4) == isY ? weight * (i % 4 < 3 ? g[i % 4] : 1) : 0);
-                if (central)
-                    for (const double coordinate : g) matrix.push_back(-weight * aim * coordinate);
-                side.push_back(weight * aim);
+                if (isPerspective)
+                    for (const double coordinate : g) matrix.push_back(-weight * imageCoordinate * coordinate);
+                rightSide.push_back(weight * imageCoordinate);
             }
         }
-        if (!leastSquares(std::move(matrix), rows, columns, std::move(side), found)) return false;
+        if (!leastSquares(std::move(matrix), rows, columns, std::move(rightSide), found)) return false;
         solution = found;
     }
     // back into pixels and metres: (x, y) w = rows * ground + shift, with w = depth * ground + 1
-    Vector3 depth = central ? Vector3{solution[8] / reach, solution[9] / reach, solution[10] / reach} : Vector3{};
-    std::array<Vector3, 2> rowsOf;
+    Vector3 depth = isPerspective ? Vector3{solution[8] / reach, solution[9] / reach, solution[10] / reach} : Vector3{};
+    std::array<Vector3, 2> imageAxes;
     std::array<double, 2> shift;
     const double offsets[] = {normalisation.x, normalisation.y};
     for (int i = 0; i < 2; ++i) {
         const double* const row = &solution[size_t(4 * i)];
-        rowsOf[i] = 1 / (reach * normalisation.scale) * Vector3{row[0], row[1], row[2]} + offsets[i] * depth;
+        imageAxes[i] = 1 / (reach * normalisation.scale) * Vector3{row[0], row[1], row[2]} + offsets[i] * depth;
         shift[i] = row[3] / normalisation.scale + offsets[i];
     }
-    if (!central) {
-        Vector3 view = unit(cross(rowsOf[0], rowsOf[1]));
+    if (!isPerspective) {
+        Vector3 view = unit(cross(imageAxes[0], imageAxes[1]));
         if (view[2] > 0) view = -1 * view;  // down to the ground
         depth = 1 / farAway * view;
-        for (int i = 0; i < 2; ++i) rowsOf[i] = rowsOf[i] + shift[i] * depth;
+        for (int i = 0; i < 2; ++i) imageAxes[i] = imageAxes[i] + shift[i] * depth;
         camera.centre = -farAway * view;
     }
-    camera.axes = {rowsOf[0], rowsOf[1], depth};
-    if (central) camera.centre = -1 * (inverse(camera.axes) * Vector3{shift[0], shift[1], 1});
+    camera.axes = {imageAxes[0], imageAxes[1], depth};
+    if (isPerspective) camera.centre = -1 * (inverse(camera.axes) * Vector3{shift[0], shift[1], 1});
     return std::isfinite(length(camera.centre)) && std::isfinite(camera.axes[0][0] + camera.axes[1][0]);
 }
 
@@ -248,9 +248,9 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
         const Matrix3 plane{1 / unitSize * planes[i][0], 1 / unitSize * planes[i][1], planes[i][2]};
         const double constants[] = {0, 0, 1};
         for (int row = 0; row < 3; ++row) {
-            const Vector3 scaled{plane[row][0] * metres.x, plane[row][1] * metres.y, plane[row][2]};
-            std::copy(scaled.begin(), scaled.end(), &images[i]->groundToStereo[size_t(4 * row)]);
-            images[i]->groundToStereo[size_t(4 * row + 3)] = constants[row] - dot(scaled, middle);
+            const Vector3 scaledRow{plane[row][0] * metres.x, plane[row][1] * metres.y, plane[row][2]};
+            std::copy(scaledRow.begin(), scaledRow.end(), &images[i]->groundToStereo[size_t(4 * row)]);
+            images[i]->groundToStereo[size_t(4 * row + 3)] = constants[row] - dot(scaledRow, middle);
         }
         images[i]->imageToStereo = plane * inverse(cameras[i].axes);
         RETURN_IF_FAILED(findPixelSize(i ? rightXform : leftXform, reference, middle, *images[i]));

@@ -134,11 +134,11 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy) {
     if (!result) return E_OUTOFMEMORY;
     if (!HasOwnElements(array->type)) std::memcpy(result->data, array->data, array->count * array->elementSize);
     else for (size_t offset = 0; offset < array->count * array->elementSize; offset += array->elementSize) {
-        const HRESULT hr = copyElement(array->type, static_cast<uint8_t*>(array->data) + offset,
-                                       static_cast<uint8_t*>(result->data) + offset, array->elementSize);
-        if (SUCCEEDED(hr)) continue;
+        const HRESULT status = copyElement(array->type, static_cast<uint8_t*>(array->data) + offset,
+                                           static_cast<uint8_t*>(result->data) + offset, array->elementSize);
+        if (SUCCEEDED(status)) continue;
         SafeArrayDestroy(result);
-        return hr;
+        return status;
     }
     *copy = result;
     return S_OK;

@@ -130,7 +130,7 @@ HRESULT convert(const VARIANT& value, VARTYPE type, VARIANT& result) {
     return putNumber(number, type, result);
 }
 
-[[noreturn]] void refuse(HRESULT code) {
+[[noreturn]] void throwFailure(HRESULT code) {
     if (code == E_OUTOFMEMORY) throw std::bad_alloc();
     throw ComError(code);
 }
@@ -138,8 +138,8 @@ HRESULT convert(const VARIANT& value, VARTYPE type, VARIANT& result) {
 VARIANT convertOrThrow(const VARIANT& value, VARTYPE type) {
     const VARIANT plainValue = resolve(value);
     VARIANT result{};
-    const HRESULT hr = convert(plainValue, type, result);
-    if (FAILED(hr)) refuse(hr);
+    const HRESULT status = convert(plainValue, type, result);
+    if (FAILED(status)) throwFailure(status);
     return result;
 }
 
@@ -177,11 +177,11 @@ void VariantInit(VARIANT* value) { *value = VARIANT{}; }
 
 HRESULT VariantClear(VARIANT* value) {
     if (!value) return E_INVALIDARG;
-    const VARIANT old = std::exchange(*value, VARIANT{});
-    if (old.vt & VT_BYREF) return S_OK;
-    if (old.vt & VT_ARRAY) return SafeArrayDestroy(old.parray);
-    if (old.vt == VT_BSTR) SysFreeString(old.bstrVal);
-    else if (isObject(old.vt) && old.punkVal) old.punkVal->Release();
+    const VARIANT oldValue = std::exchange(*value, VARIANT{});
+    if (oldValue.vt & VT_BYREF) return S_OK;
+    if (oldValue.vt & VT_ARRAY) return SafeArrayDestroy(oldValue.parray);
+    if (oldValue.vt == VT_BSTR) SysFreeString(oldValue.bstrVal);
+    else if (isObject(oldValue.vt) && oldValue.punkVal) oldValue.punkVal->Release();
     return S_OK;
 }
 
@@ -223,7 +223,7 @@ HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID, uint16_t, VA
 }
 
 Variant::Variant(const VARIANT& value) : Variant() {
-    if (const HRESULT hr = VariantCopy(this, &value); FAILED(hr)) refuse(hr);
+    if (const HRESULT status = VariantCopy(this, &value); FAILED(status)) throwFailure(status);
 }
 Variant::Variant(const Variant& value) : Variant(static_cast<const VARIANT&>(value)) {}
 Variant::Variant(Variant&& other) noexcept : VARIANT(other.Detach()) {}

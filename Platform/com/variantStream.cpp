@@ -54,8 +54,8 @@ HRESULT writeArray(IStream* stream, const SAFEARRAY* array, bool skipObjects) {
     const size_t size = array->count * array->elementSize;
     constexpr size_t Largest = 1 << 30;
     if (!HasOwnElements(array->type)) {
-        for (size_t done = 0; done < size; done += Largest)
-            RETURN_IF_FAILED(HxStreamWrite(stream, data + done, uint32_t(std::min(size - done, Largest))));
+        for (size_t offset = 0; offset < size; offset += Largest)
+            RETURN_IF_FAILED(HxStreamWrite(stream, data + offset, uint32_t(std::min(size - offset, Largest))));
     } else
         for (size_t offset = 0; offset < size; offset += array->elementSize)
             RETURN_IF_FAILED(writeValue(stream, array->type, data + offset, skipObjects));
@@ -83,8 +83,8 @@ HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY** result, bool skipOb
     auto* data = static_cast<uint8_t*>(array->data);
     constexpr size_t Largest = 1 << 30;
     if (!HasOwnElements(type)) {
-        for (size_t done = 0; done < size; done += Largest)
-            RETURN_IF_FAILED(HxStreamRead(stream, data + done, uint32_t(std::min(size - done, Largest)), nullptr));
+        for (size_t offset = 0; offset < size; offset += Largest)
+            RETURN_IF_FAILED(HxStreamRead(stream, data + offset, uint32_t(std::min(size - offset, Largest)), nullptr));
     }
     else for (size_t i = 0; i < array->count; ++i) RETURN_IF_FAILED(readValue(stream, type, data + i * elementSize, skipObjects));
     return S_OK;
@@ -111,9 +111,9 @@ HRESULT Variant::Read(IStream* stream, bool skipObjects) {
     RETURN_IF_FAILED(HxStreamRead(stream, value.vt));
     const VARTYPE type = value.vt;
     if (type & VT_BYREF || type == VT_VARIANT) { value.vt = VT_EMPTY; return E_FAIL; }
-    const HRESULT hr = type & VT_ARRAY ? readArray(stream, type & ~VT_ARRAY, &value.parray, skipObjects)
+    const HRESULT status = type & VT_ARRAY ? readArray(stream, type & ~VT_ARRAY, &value.parray, skipObjects)
                                        : readValue(stream, type, value.bytes, skipObjects);
-    RETURN_IF_FAILED(hr);
+    RETURN_IF_FAILED(status);
     *this = std::move(value);
     return S_OK;
 }

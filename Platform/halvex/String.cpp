@@ -108,11 +108,11 @@ int32_t String::Replace(const wchar_t* from, const wchar_t* to) {
     if (pattern.empty()) return 0;
     std::wstring result;
     int32_t count = 0;
-    size_t done = 0;
-    for (size_t at; (at = text.find(pattern, done)) != std::wstring::npos; done = at + pattern.length(), ++count) {
-        result.append(text, done, at - done).append(replacement);
+    size_t start = 0;
+    for (size_t at; (at = text.find(pattern, start)) != std::wstring::npos; start = at + pattern.length(), ++count) {
+        result.append(text, start, at - start).append(replacement);
     }
-    if (count) text = result.append(text, done);
+    if (count) text = result.append(text, start);
     return count;
 }
 

@@ -104,10 +104,10 @@ public:
 
 private:
     void Grow() {
-        const int64_t wanted = capacity == 0 && owned ? std::max<int64_t>(1, 64 / sizeof(T))
+        const int64_t target = capacity == 0 && owned ? std::max<int64_t>(1, 64 / sizeof(T))
                                                       : std::max<int64_t>(8, (int64_t(capacity) + 1) * 3 / 2);
         if (capacity == INT32_MAX) throw std::bad_alloc();
-        Reserve(int32_t(std::min<int64_t>(wanted, INT32_MAX)));
+        Reserve(int32_t(std::min<int64_t>(target, INT32_MAX)));
     }
 
     T* buffer = nullptr;

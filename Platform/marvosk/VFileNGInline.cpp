@@ -105,24 +105,24 @@ struct VFileNGInline::State {
         errno = 0;
         if (remote) return VSIFSeekL(remote, vsi_l_offset(position), SEEK_SET) == 0 && VSIFReadL(buffer, 1, size, remote) == size;
         if (cloud) {
-            int32_t done = 0;
-            return size <= INT32_MAX && SUCCEEDED(cloud->Seek(position, 0)) && SUCCEEDED(cloud->Read(buffer, 1, int32_t(size), &done))
-                   && size_t(done) == size;
+            int32_t bytesRead = 0;
+            return size <= INT32_MAX && SUCCEEDED(cloud->Seek(position, 0)) && SUCCEEDED(cloud->Read(buffer, 1, int32_t(size), &bytesRead))
+                   && size_t(bytesRead) == size;
         }
         for (auto* to = static_cast<uint8_t*>(buffer); size > 0;) {
-            const ssize_t done = pread(file, to, size, position);
-            if (done < 0 && errno == EINTR) continue;
-            if (done <= 0) return false;
-            to += done; size -= size_t(done); position += done;
+            const ssize_t bytesRead = pread(file, to, size, position);
+            if (bytesRead < 0 && errno == EINTR) continue;
+            if (bytesRead <= 0) return false;
+            to += bytesRead; size -= size_t(bytesRead); position += bytesRead;
         }
         return true;
     }
     bool write(const void* buffer, size_t size, int64_t position) {
         for (auto* from = static_cast<const uint8_t*>(buffer); size > 0;) {
-            const ssize_t done = pwrite(file, from, size, position);
-            if (done < 0 && errno == EINTR) continue;
-            if (done <= 0) return fail(writeFailed);
-            from += done; size -= size_t(done); position += done;
+            const ssize_t bytesWritten = pwrite(file, from, size, position);
+            if (bytesWritten < 0 && errno == EINTR) continue;
+            if (bytesWritten <= 0) return fail(writeFailed);
+            from += bytesWritten; size -= size_t(bytesWritten); position += bytesWritten;
         }
         return true;
     }

@@ -12,8 +12,8 @@ bool TakeLock(int file, int operation) {
     return errno == EBADF && operation & LOCK_EX && TakeLock(file, (operation & ~LOCK_EX) | LOCK_SH);
 }
 
-FileLock::FileLock(const std::string& path, int kind, int flags, int folder)
-    : file(kind == LOCK_EX ? openat(folder, path.c_str(), O_RDWR | O_CLOEXEC | flags) : -1) {
+FileLock::FileLock(const std::string& path, int operation, int flags, int folder)
+    : file(operation == LOCK_EX ? openat(folder, path.c_str(), O_RDWR | O_CLOEXEC | flags) : -1) {
     if (file < 0) file = openat(folder, path.c_str(), O_RDONLY | O_CLOEXEC | flags);
 }
 

@@ -17,7 +17,7 @@ class FileLock {
 public:
     explicit FileLock(int file = -1) : file(file) {}  // takes ownership
     // kind: LOCK_SH, or LOCK_EX, which network file systems grant only on files that are open for writing
-    FileLock(const std::string& path, int kind, int flags = 0, int folder = AT_FDCWD);
+    FileLock(const std::string& path, int operation, int flags = 0, int folder = AT_FDCWD);
     FileLock(FileLock&& other) noexcept : file(std::exchange(other.file, -1)), process(other.process) {}
     FileLock& operator=(FileLock&& other) noexcept {
         std::swap(file, other.file);

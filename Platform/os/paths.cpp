@@ -188,8 +188,8 @@ static std::string hostPath(const wchar_t* text, bool anyLetterCase) {
     if (anyLetterCase && dot < wide.length()) {
         for (const auto& letterCase : {&String::MakeLower, &String::MakeUpper}) {
             String extension(wide.substr(dot));
-            const std::string other = (String(wide.substr(0, dot)) + (extension.*letterCase)()).ToUtf8();
-            if (other != path && exists(other)) return other;
+            const std::string candidate = (String(wide.substr(0, dot)) + (extension.*letterCase)()).ToUtf8();
+            if (candidate != path && exists(candidate)) return candidate;
         }
     }
     const bool mayBeBytes = std::any_of(wide.begin(), wide.end(), [](wchar_t c) { return c >= 0x80 && c <= 0xFF; });

@@ -70,16 +70,16 @@ bool hasKey(Database& database, const String& path) {
 }
 
 bool makeKey(Database& database, const String& path) {
-    bool made = true;
-    for (int32_t end = 0; end < path.Length() && made;) {  // each key of the path
+    bool succeeded = true;
+    for (int32_t end = 0; end < path.Length() && succeeded;) {  // each key of the path
         end = path.Find(L'\\', end + 1);
         if (end < 0) end = path.Length();
-        made = Statement(database, "INSERT OR IGNORE INTO keys (path, name) VALUES (?, ?)")
+        succeeded = Statement(database, "INSERT OR IGNORE INTO keys (path, name) VALUES (?, ?)")
                    .text(1, fold(path.Left(end)))
                    .text(2, path.Left(end))
                    .run();
     }
-    return made;
+    return succeeded;
 }
 
 std::string databasePath(bool machine) {
@@ -203,9 +203,9 @@ int32_t RegQueryValueExW(HKEY key, const wchar_t* name, uint32_t* type, void* da
     return withKey(key, [&](Database& database) {
         Statement select(database, "SELECT type, data FROM entries WHERE key = ? AND folded = ?");
         if (!select.text(1, fold(key->path)).text(2, fold(name)).row()) return ERROR_FILE_NOT_FOUND;
-        const uint32_t kind = uint32_t(select.number(0));
-        const std::string bytes = decode(kind, select.bytes(1));
-        if (type) *type = kind;
+        const uint32_t valueType = uint32_t(select.number(0));
+        const std::string bytes = decode(valueType, select.bytes(1));
+        if (type) *type = valueType;
         if (!size) return data ? ERROR_MORE_DATA : ERROR_SUCCESS;
         const uint32_t capacity = std::exchange(*size, uint32_t(bytes.size()));
         if (!data) return ERROR_SUCCESS;

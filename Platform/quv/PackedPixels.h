@@ -31,20 +31,20 @@ template <int bits> struct PartPixels {
     }
 };
 
-// Calls `work` with a view of the pixels, by the engine's code of their type. Interleaved bands are treated as additional 8-bit pixels.
-template <class Work> decltype(auto) visitPixels(int32_t pixelType, const uint8_t* data, Work&& work) {
+// Calls `visit` with a view of the pixels, by the engine's code of their type. Interleaved bands are treated as additional 8-bit pixels.
+template <class Visitor> decltype(auto) visitPixels(int32_t pixelType, const uint8_t* data, Visitor&& visit) {
     auto* bytes = const_cast<uint8_t*>(data);
     switch (pixelType) {
-        case 8: return work(PartPixels<1>{bytes});
-        case 32: return work(PartPixels<4>{bytes});
-        case 65: return work(WholePixels<int8_t>{bytes});
-        case 128: return work(WholePixels<uint16_t>{bytes});
-        case 129: return work(WholePixels<int16_t>{bytes});
-        case 256: return work(WholePixels<uint32_t>{bytes});
-        case 257: return work(WholePixels<int32_t>{bytes});
-        case 258: return work(WholePixels<float>{bytes});
-        case 512: return work(WholePixels<double>{bytes});
-        default: return work(WholePixels<uint8_t>{bytes});
+        case 8: return visit(PartPixels<1>{bytes});
+        case 32: return visit(PartPixels<4>{bytes});
+        case 65: return visit(WholePixels<int8_t>{bytes});
+        case 128: return visit(WholePixels<uint16_t>{bytes});
+        case 129: return visit(WholePixels<int16_t>{bytes});
+        case 256: return visit(WholePixels<uint32_t>{bytes});
+        case 257: return visit(WholePixels<int32_t>{bytes});
+        case 258: return visit(WholePixels<float>{bytes});
+        case 512: return visit(WholePixels<double>{bytes});
+        default: return visit(WholePixels<uint8_t>{bytes});
     }
 }
 

@@ -15,9 +15,9 @@ public:
     explicit ByteWriter(std::vector<uint8_t>& bytes) : bytes(bytes) { bytes.clear(); }
     template <class T> void put(T value) { putBytes(&value, sizeof value); }
     void putBytes(const void* data, size_t count) {
-        const size_t before = bytes.size();
-        bytes.resize(before + count);
-        if (count) std::memcpy(bytes.data() + before, data, count);
+        const size_t oldSize = bytes.size();
+        bytes.resize(oldSize + count);
+        if (count) std::memcpy(bytes.data() + oldSize, data, count);
     }
 private:
     std::vector<uint8_t>& bytes;

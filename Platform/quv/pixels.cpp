@@ -148,8 +148,8 @@ void PixelUtil::initCopyPixels(int32_t bitsPerPixel, int32_t) { bits = bitsPerPi
 void PixelUtil::copyPixels(uint8_t* to, int64_t toPixel, const uint8_t* from, int64_t fromPixel, int32_t count) const {
     if (count < 1) return;
     if (bits % 8) {
-        for (int64_t done = 0, total = int64_t(count) * bits; done < total; done += 1 << 30) {
-            copyPixels_1bit(to, toPixel * bits + done, from, fromPixel * bits + done, int32_t(std::min<int64_t>(total - done, 1 << 30)));
+        for (int64_t start = 0, total = int64_t(count) * bits; start < total; start += 1 << 30) {
+            copyPixels_1bit(to, toPixel * bits + start, from, fromPixel * bits + start, int32_t(std::min<int64_t>(total - start, 1 << 30)));
         }
         return;
     }

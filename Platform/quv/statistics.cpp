@@ -41,9 +41,9 @@ private:
 };
 
 // Calls the work with the number of each valid pixel.
-template <class Work> void forValid(const uint8_t* mask, int32_t pixels, Work&& work) {
+template <class Visitor> void forValid(const uint8_t* mask, int32_t pixels, Visitor&& visit) {
     for (int32_t i = 0; i < pixels; ++i) {
-        if (!mask || isValid(mask, i)) work(int64_t(i));
+        if (!mask || isValid(mask, i)) visit(int64_t(i));
     }
 }
 

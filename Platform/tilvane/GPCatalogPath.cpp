@@ -28,13 +28,13 @@ bool GPCatalogPath::Exists() const {
     if (text.IsEmpty()) return false;
     if (withoutSeparator(text).Exists()) return true;
     const GPCatalogPath parent(GetPath(false));
-    const workspaces::WorkspaceKind* database = workspaces::findKindOfPath(withoutSeparator(parent.text));
-    if (!database || !withoutSeparator(parent.text).Exists()) return false;
+    const workspaces::WorkspaceKind* kind = workspaces::findKindOfPath(withoutSeparator(parent.text));
+    if (!kind || !withoutSeparator(parent.text).Exists()) return false;
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;
     VARIANT_BOOL isRaster = VARIANT_FALSE;
-    if (FAILED(HxCreateInstance(database->factory, factory)) || factory->OpenFromFile(BString(parent), 0, &workspace) != S_OK) return false;
+    if (FAILED(HxCreateInstance(kind->factory, factory)) || factory->OpenFromFile(BString(parent), 0, &workspace) != S_OK) return false;
     const BString name(GetFile());
     if (auto names = query<INameExistence>(workspace)) names->get_NameExists(norvDatasetTypeRaster, name, &isRaster);
     return isRaster || query<ITableWorkspace>(workspace)->OpenTable(name, &table) == S_OK;

@@ -13,8 +13,8 @@ public:
 protected:
     template <class T> HRESULT read(const wchar_t* name, T* value, std::type_identity_t<T> fallback) {
         if (!value) return E_POINTER;
-        const HRESULT hr = this->GetValue(name, value, fallback);
-        return FAILED(hr) ? hr : hr != S_OK && isSet(name) ? E_INVALIDARG : S_OK;
+        const HRESULT status = this->GetValue(name, value, fallback);
+        return FAILED(status) ? status : status != S_OK && isSet(name) ? E_INVALIDARG : S_OK;
     }
     bool isSet(const wchar_t* name) {
         Variant value;
@@ -32,7 +32,7 @@ public:
         Variant value;
         GetDereferencedValue(L"TmaskBands", &value);
         const bool isEmptyList = value.IsText() ? String(value.bstrVal) == L"[]" : value.IsEmpty() || query<IJSONArray>(value.Object());
-        if (const HRESULT hr = readBands(L"TmaskBands", bands); hr == S_OK || !isEmptyList) return hr;
+        if (const HRESULT status = readBands(L"TmaskBands", bands); status == S_OK || !isEmptyList) return status;
         ComPtr<ILongArray> emptyArray;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_LongArray, emptyArray));
         return emptyArray.copyTo(bands);
@@ -44,8 +44,8 @@ public:
 private:
     HRESULT readBands(const wchar_t* name, ILongArray** bands) {
         if (!bands) return E_POINTER;
-        const HRESULT hr = GetValue(name, bands, nullptr);
-        return FAILED(hr) ? hr : *bands ? S_OK : E_INVALIDARG;
+        const HRESULT status = GetValue(name, bands, nullptr);
+        return FAILED(status) ? status : *bands ? S_OK : E_INVALIDARG;
     }
 };
 
@@ -55,8 +55,8 @@ public:
 
     HRESULT get_CompositeDate(BSTR* monthAndDay) override {
         if (!monthAndDay) return E_POINTER;
-        const HRESULT hr = GetValue(L"CompositeDate", monthAndDay, L"06-30");
-        return FAILED(hr) ? hr : S_OK;
+        const HRESULT status = GetValue(L"CompositeDate", monthAndDay, L"06-30");
+        return FAILED(status) ? status : S_OK;
     }
     HRESULT get_MaxSegments(int32_t* count) override { return read(L"MaxSegments", count, 5); }
     HRESULT get_SpikeThreshold(double* threshold) override { return read(L"SpikeThreshold", threshold, 0.9); }

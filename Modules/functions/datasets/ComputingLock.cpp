@@ -7,8 +7,8 @@ struct ComputingLock::Waiting {  // the lock for which each blocked thread waits
     std::mutex mutex;
     std::map<std::thread::id, const ComputingLock*> locks;
     static Waiting& threads() {
-        static auto* const all = new Waiting;  // never destroyed: datasets may outlive the end of main
-        return *all;
+        static auto* const waiting = new Waiting;  // never destroyed: datasets may outlive the end of main
+        return *waiting;
     }
 };
 

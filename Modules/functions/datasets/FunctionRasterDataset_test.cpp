@@ -28,16 +28,16 @@ ComPtr<IFunctionRasterDataset> compute(const GUID& function, NamedValues values,
 // Returns its input.
 ComPtr<IRasterFunction> makeTemplate(const ComPtr<IUnknown>& raster, ComPtr<IRasterFunction> function = {}) {
     if (!function) function = create<IRasterFunction>(CLSID_IdentityFunction);
-    const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    made->put_Function(function.get());
-    made->put_Arguments(makeArguments({{L"Raster", Variant(raster)}}).get());
-    return need<IRasterFunction>(made);
+    const auto newTemplate = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    newTemplate->put_Function(function.get());
+    newTemplate->put_Arguments(makeArguments({{L"Raster", Variant(raster)}}).get());
+    return need<IRasterFunction>(newTemplate);
 }
 
 ComPtr<IRasterFunction> templateAround(const ComPtr<IRasterFunction>& inner, NamedValues values) {  // without arguments when there are none
-    const auto made = makeTemplate(nullptr, inner);
-    check(need<IFunctionTemplate>(made)->put_Arguments(values.size() ? makeArguments(values).get() : nullptr));
-    return made;
+    const auto newTemplate = makeTemplate(nullptr, inner);
+    check(need<IFunctionTemplate>(newTemplate)->put_Arguments(values.size() ? makeArguments(values).get() : nullptr));
+    return newTemplate;
 }
 
 class CachingFunction final : public TestFunction<CachingFunction> {
@@ -824,10 +824,10 @@ TEST(FunctionRasterDataset, KeepsItsInputsWhenItIsSavedElsewhere) {
         makeFile(yearFolder / "b4.tif", {.columns = 1, .rows = 1, .value = [=](int32_t, int32_t, int32_t) { return year - 2000; }});
     }
     const auto saveNew = [&](const ComPtr<IRasterFunction>& function, IUnknown* arguments, const std::string& file) {
-        const auto made = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-        made->put_Function(function.get());
-        made->put_Arguments(arguments);
-        save(made.get(), folder / "project" / file);
+        const auto newDataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        newDataset->put_Function(function.get());
+        newDataset->put_Arguments(arguments);
+        save(newDataset.get(), folder / "project" / file);
     };
     const auto identity = create<IRasterFunction>(CLSID_IdentityFunction);
     const auto variable = makeVariable(L"v", Variant(L"b4.tif"), true);

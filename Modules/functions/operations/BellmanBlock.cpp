@@ -119,9 +119,9 @@ public:
     }
 
 private:
-    template <class Use> static HRESULT transfer(size_t size, uint8_t* data, Use&& use) {  // streams have 32-bit lengths
+    template <class Visitor> static HRESULT transfer(size_t size, uint8_t* data, Visitor&& visit) {  // streams have 32-bit lengths
         constexpr size_t chunk = size_t(1) << 30;
-        for (size_t start = 0; start < size; start += chunk) RETURN_IF_FAILED(use(data + start, uint32_t(std::min(chunk, size - start))));
+        for (size_t start = 0; start < size; start += chunk) RETURN_IF_FAILED(visit(data + start, uint32_t(std::min(chunk, size - start))));
         return S_OK;
     }
 

@@ -44,15 +44,15 @@ private:
         std::unique_ptr<OGRGeometry, GeometryDeleter> shape;
         double value;
     };
-    HRESULT load(ITable* table, IQueryFilter* filter, int32_t valueField);
-    HRESULT projectShapes(ISpatialReference* reference, double cell);
+    HRESULT load(ITable* table, IQueryFilter* filter, int32_t fieldIndex);
+    HRESULT projectShapes(ISpatialReference* reference, double cellSize);
     HRESULT read(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
     HRESULT burn(const WKSEnvelope& bounds, const PixelPlane& plane, std::vector<double>& cells) const;
 
     std::vector<Feature> features;
     std::vector<ProjectedFeature> projectedFeatures;
     ComPtr<ISpatialReference> projectedReference;
-    double projectedCell = 0;
+    double projectedCellSize = 0;
     bool isProjected = false;
 };
 
@@ -71,17 +71,17 @@ HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterIn
     }
 
     rstPixelType type = rstPixelUnknown, fieldType = rstPixelS32;
-    int32_t field = -1;
+    int32_t fieldIndex = -1;
     text.Clear();
     if (values.GetDereferencedValue(L"ValueField", text.Out()) == S_OK && text.IsText() && !text.Text().IsEmpty()) {
         ComPtr<IFields> fields;
         ComPtr<IField> valueField;
-        VARTYPE kind = VT_EMPTY;
-        if (FAILED(table->FindField(text.bstrVal, &field)) || field < 0) return invalid(L"ValueField");
+        VARTYPE variantType = VT_EMPTY;
+        if (FAILED(table->FindField(text.bstrVal, &fieldIndex)) || fieldIndex < 0) return invalid(L"ValueField");
         RETURN_IF_FAILED(table->get_Fields(&fields));
-        RETURN_IF_FAILED(fields->get_Field(field, &valueField));
-        RETURN_IF_FAILED(valueField->get_VarType(&kind));
-        if (fieldType = VTToPixelType(kind); fieldType == rstPixelUnknown) return invalid(L"ValueField");
+        RETURN_IF_FAILED(fields->get_Field(fieldIndex, &valueField));
+        RETURN_IF_FAILED(valueField->get_VarType(&variantType));
+        if (fieldType = VTToPixelType(variantType); fieldType == rstPixelUnknown) return invalid(L"ValueField");
     }
     grid->get_PixelType(&type);
     if (type == rstPixelUnknown) type = fieldType;
@@ -96,10 +96,10 @@ HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterIn
     ComPtr<IEnvelope> extent;
     RETURN_IF_FAILED(info->get_Extent(&extent));
     RETURN_IF_FAILED(place(info, extent.get()));
-    return FAILED(load(table.get(), filter.get(), field)) ? invalid(L"Table") : S_OK;
+    return FAILED(load(table.get(), filter.get(), fieldIndex)) ? invalid(L"Table") : S_OK;
 }
 
-HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t valueField) {
+HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t fieldIndex) {
     ComPtr<ICursor> rows;
     features.clear();
     isProjected = false;
@@ -112,17 +112,17 @@ HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t
         RETURN_IF_FAILED(rows->NextRow(&row));
         if (!row) return S_OK;
         if (const auto feature = query<IFeature>(row)) feature->get_Shape(&shape);
-        if (valueField < 0) RETURN_IF_FAILED(row->get_OID(&id));
-        else RETURN_IF_FAILED(row->get_Value(valueField, value.Out()));
-        if (shape && (valueField < 0 || value.IsNumeric())) features.push_back({shape, valueField < 0 ? double(id) : double(value)});
+        if (fieldIndex < 0) RETURN_IF_FAILED(row->get_OID(&id));
+        else RETURN_IF_FAILED(row->get_Value(fieldIndex, value.Out()));
+        if (shape && (fieldIndex < 0 || value.IsNumeric())) features.push_back({shape, fieldIndex < 0 ? double(id) : double(value)});
     }
 }
 
 // Straight edges become curves when they are projected. The shapes follow them to a hundredth of a cell, or to a tenth if they were
 // projected for larger cells.
-HRESULT TableToRasterFunction::projectShapes(ISpatialReference* reference, double cell) {
+HRESULT TableToRasterFunction::projectShapes(ISpatialReference* reference, double cellSize) {
     const bool isSameReference = projectedReference.get() == reference || IsSameSpatialReference(projectedReference.get(), reference);
-    if (isProjected && isSameReference && cell >= projectedCell / 10) return S_OK;
+    if (isProjected && isSameReference && cellSize >= projectedCellSize / 10) return S_OK;
     isProjected = false;
     projectedFeatures.clear();
     for (const auto& [shape, value] : features) {
@@ -132,7 +132,7 @@ HRESULT TableToRasterFunction::projectShapes(ISpatialReference* reference, doubl
         if (IsValidSpatialReference(from.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(from.get(), reference)) {
             RETURN_IF_FAILED(CloneAs(shape.get(), &projectedShape));
             const auto projection = query<IDatumProjection>(projectedShape);
-            RETURN_IF_FAILED(projection->ProjectWith(reference, norvTransformForward, nullptr, VARIANT_FALSE, 0, cell / 100));
+            RETURN_IF_FAILED(projection->ProjectWith(reference, norvTransformForward, nullptr, VARIANT_FALSE, 0, cellSize / 100));
         }
         const std::string bytes = ToWkb(projectedShape.get());
         OGRGeometry* ogrShape = nullptr;
@@ -142,7 +142,7 @@ HRESULT TableToRasterFunction::projectShapes(ISpatialReference* reference, doubl
         ogrShape->getEnvelope(&projectedFeatures.back().box);
     }
     projectedReference = reference;
-    projectedCell = cell;
+    projectedCellSize = cellSize;
     isProjected = true;
     return S_OK;
 }

@@ -104,16 +104,16 @@ TEST(FunctionCallers, ClipWhereTheMapEnds) {
         {"half the world, on an oblique map", malaya, 4326, {0, -89, 179, 89}, {0, 1}},
         {"all of a map that lacks the pole", alaska, 3857, {-180 * degree, -180 * degree, 180 * degree, 180 * degree}, {0, 1}},
     };
-    for (const Case& one : cases) {
+    for (const Case& test : cases) {
         const auto area = create<IRectangleShape>(CLSID_Polygon);
-        const auto reference = spatialReference(one.wkid);
+        const auto reference = spatialReference(test.wkid);
         ComPtr<IFunctionRasterDataset> clipped;
-        check(area->SetRectangle(makeEnvelope(one.area.xmin, one.area.ymin, one.area.xmax, one.area.ymax, reference.get()).get()));
+        check(area->SetRectangle(makeEnvelope(test.area.xmin, test.area.ymin, test.area.xmax, test.area.ymax, reference.get()).get()));
         check(need<IGeometry>(area)->putref_SpatialReference(reference.get()));
-        ASSERT_EQ(ClipDataset(one.dataset.get(), need<IGeometry>(area).get(), &clipped), S_OK) << one.what;
+        ASSERT_EQ(ClipDataset(test.dataset.get(), need<IGeometry>(area).get(), &clipped), S_OK) << test.what;
         std::vector<double> valid = readPixels(fullRaster(clipped.get()).get());
         std::erase_if(valid, [](double value) { return std::isnan(value); });
-        EXPECT_EQ(valid, one.expected) << one.what;
+        EXPECT_EQ(valid, test.expected) << test.what;
     }
 }
 
@@ -132,19 +132,19 @@ TEST(FunctionCallers, ProjectGridsAtTheEdgesOfTheirMaps) {
         {"120 degrees east, 85 north", pole, 4326, 120, 85, 2, 1},
         {"170 degrees west, 80 north", pole, 4326, -170, 80, 1, 1},
     };
-    for (const Case& one : cases) {
-        const Grid& grid = one.grid;
+    for (const Case& test : cases) {
+        const Grid& grid = test.grid;
         const auto raster = makeRaster({.columns = grid.columns, .rows = grid.rows, .type = rstPixelS16, .left = grid.left,
                                         .bottom = grid.bottom, .cellSize = grid.cellSize, .wkid = grid.wkid,
                                         .value = [](int32_t column, int32_t row, int32_t) { return 100 * row + column; }});
         const auto map = need<IRasterProps>(raster);
-        const auto reference = spatialReference(one.wkid);
-        const double reach = one.wkid == 4326 ? 0.001 : 100;
+        const auto reference = spatialReference(test.wkid);
+        const double reach = test.wkid == 4326 ? 0.001 : 100;
         check(map->put_SpatialReference(reference.get()));
-        check(map->put_Extent(makeEnvelope(one.x - reach, one.y - reach, one.x + reach, one.y + reach, reference.get()).get()));
+        check(map->put_Extent(makeEnvelope(test.x - reach, test.y - reach, test.x + reach, test.y + reach, reference.get()).get()));
         check(map->put_Width(1));
         check(map->put_Height(1));
-        EXPECT_EQ(pixels(raster.get()), std::to_string(100 * one.row + one.column)) << one.what;
+        EXPECT_EQ(pixels(raster.get()), std::to_string(100 * test.row + test.column)) << test.what;
     }
 }
 

@@ -616,10 +616,10 @@ TEST(RasterFunctionArguments, TakeValuesFromTheFieldsOfARow) {
     ComPtr<IRow> row;
     check(table->GetRow(1, &row));
     const auto variable = [](const wchar_t* name, const Variant& value = {}) {
-        const auto made = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
-        made->put_Name(BString(name));
-        made->put_Value(value);
-        return made;
+        const auto newVariable = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+        newVariable->put_Name(BString(name));
+        newVariable->put_Value(value);
+        return newVariable;
     };
     const auto raster = variable(L"@field.path"), highest = variable(L"Highest"), other = variable(L"@Field.Other", Variant(1));
     ComPtr<IStringArray> aliases;

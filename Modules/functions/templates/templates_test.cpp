@@ -21,10 +21,10 @@ ComPtr<IUnknown> variable(const wchar_t* name, const Variant& value = {}, bool i
 ComPtr<IUnknown> valuesOf(NamedValues values) { return query<IUnknown>(makeArguments(values)); }
 
 ComPtr<IFunctionTemplate> makeTemplate(const ComPtr<IRasterFunction>& function, const ComPtr<IUnknown>& arguments) {
-    const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    made->put_Function(function.get());
-    made->put_Arguments(arguments.get());
-    return made;
+    const auto newTemplate = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    newTemplate->put_Function(function.get());
+    newTemplate->put_Arguments(arguments.get());
+    return newTemplate;
 }
 
 // Reads bands of any input under "Raster".

@@ -23,12 +23,12 @@ uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
 
 size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t(window.height); }
 
-CPLErr transfer(GDALRWFlag way, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
+CPLErr transfer(GDALRWFlag mode, GDALRasterBand& band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
                 GDALDataType dataType) {
-    if (flushForDirectAccess(band, window) != CE_None && way == GF_Write) return CE_Failure;
+    if (flushForDirectAccess(band, window) != CE_None && mode == GF_Write) return CE_Failure;
     if (plane.type == rstPixelS8 && band.GetRasterDataType() == GDT_Byte) dataType = GDT_Byte;  // in GDAL 3.6, levels do not know the sign
     const int32_t pixelBytes = bytesPerPixel(plane.type);
-    return band.RasterIO(way, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, dataType,
+    return band.RasterIO(mode, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, dataType,
                          pixelBytes, GSpacing(pixelBytes) * plane.width, nullptr);
 }
 
@@ -156,7 +156,7 @@ bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& w
     return true;
 }
 
-CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags) {
+CPLErr transferFlags(GDALRWFlag mode, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags) {
     flags.resize(countOf(window));
     int width = 0, height = 0;
     mask->GetBlockSize(&width, &height);
@@ -166,7 +166,7 @@ CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& wi
         pinnedBlock = {};
         mask->FlushCache(false);  // only this waits for other threads that are storing blocks of a mask
     }
-    return mask->RasterIO(way, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0,
+    return mask->RasterIO(mode, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0,
                           nullptr);
 }
 

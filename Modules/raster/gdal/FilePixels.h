@@ -61,7 +61,7 @@ void storeBlocks(GDALDataset& dataset);  // writes the dirty blocks in GDAL's ca
 
 // Flags of a window, one byte per pixel: read from a mask, written to it, or copied to a plane. (x, y) is the position of the window's
 // first pixel in the plane.
-CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
+CPLErr transferFlags(GDALRWFlag mode, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window);  // no pixel of the window is missing
 void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y);
 

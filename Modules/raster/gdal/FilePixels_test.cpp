@@ -59,10 +59,10 @@ static ComPtr<IRasterDataset> makeCompressed(const std::filesystem::path& path, 
                                              rstPixelType type, const wchar_t* format = L"TIFF") {
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     definition->put_CompressionType(norvCompressionDeflate);
-    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-    check(made->Create(nullptr, BString(String(path.c_str())), BString(format), makePoint(0, 0).get(), columns, rows, 1, 1, bands, type,
+    const auto file = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(file->Create(nullptr, BString(String(path.c_str())), BString(format), makePoint(0, 0).get(), columns, rows, 1, 1, bands, type,
                        nullptr, VARIANT_TRUE, definition.get()));
-    return need<IRasterDataset>(made);
+    return need<IRasterDataset>(file);
 }
 
 TEST(GdalCache, IsLimitedUnlessTheProgramSetIt) {

@@ -28,15 +28,15 @@ public:
     }
 
 protected:
-    CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
+    CPLErr IRasterIO(GDALRWFlag mode, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
                      GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
         std::vector<int8_t> bytes(size_t(columns) * size_t(rows));
         std::vector<int16_t> numbers(bytes.size());
-        const auto pass = [&] { return pixels.RasterIO(way, x, y, width, height, bytes.data(), columns, rows, GDT_Byte, 0, 0, extra); };
+        const auto pass = [&] { return pixels.RasterIO(mode, x, y, width, height, bytes.data(), columns, rows, GDT_Byte, 0, 0, extra); };
         const auto eachRow = [&](auto&& copy) {
             for (int row = 0; row < rows; ++row) copy(static_cast<uint8_t*>(data) + row * line, &numbers[size_t(row) * size_t(columns)]);
         };
-        if (way == GF_Write) {
+        if (mode == GF_Write) {
             eachRow([&](void* callerRow, void* buffer) { GDALCopyWords(callerRow, type, int(pixel), buffer, GDT_Int16, 2, columns); });
             std::ranges::transform(numbers, bytes.begin(), [](int16_t number) { return int8_t(std::clamp<int>(number, -128, 127)); });
             return pass();
@@ -110,9 +110,9 @@ public:
 
 protected:
     // GDAL gives missing pixels the weight 0, but 0 times NaN is NaN.
-    CPLErr IRasterIO(GDALRWFlag way, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
+    CPLErr IRasterIO(GDALRWFlag mode, int x, int y, int width, int height, void* data, int columns, int rows, GDALDataType type,
                      GSpacing pixel, GSpacing line, GDALRasterIOExtraArg* extra) override {
-        const CPLErr status = GDALProxyRasterBand::IRasterIO(way, x, y, width, height, data, columns, rows, type, pixel, line, extra);
+        const CPLErr status = GDALProxyRasterBand::IRasterIO(mode, x, y, width, height, data, columns, rows, type, pixel, line, extra);
         const auto clear = [&](auto zero) {
             for (int row = 0; row < rows; ++row)
                 for (int column = 0; column < columns; ++column) {
@@ -165,10 +165,10 @@ struct CopiedRows { std::vector<uint8_t> pixels, valid, copies; };  // reused fo
 template <class Pixel>
 CPLErr copyRows(GDALRasterBand& finer, MissingMask* mask, GDALRasterBand& level, int row, int rows, CopiedRows& buffers) {
     const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
-    const auto transfer = [](GDALRWFlag way, GDALRasterBand& band, int top, int end, std::vector<uint8_t>& pixels, GDALDataType type) {
+    const auto transfer = [](GDALRWFlag mode, GDALRasterBand& band, int top, int end, std::vector<uint8_t>& pixels, GDALDataType type) {
         const int width = band.GetXSize(), height = end - top;
         pixels.resize(size_t(width) * size_t(height) * size_t(GDALGetDataTypeSizeBytes(type)));
-        return band.RasterIO(way, 0, top, width, height, pixels.data(), width, height, type, 0, 0, nullptr);
+        return band.RasterIO(mode, 0, top, width, height, pixels.data(), width, height, type, 0, 0, nullptr);
     };
     const GDALDataType type = finer.GetRasterDataType();
     const int top = y[size_t(row)], end = y[size_t(row + rows)];

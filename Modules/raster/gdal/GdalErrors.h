@@ -67,7 +67,7 @@ struct QuietGdal : LibraryMessages {
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason = {});
 
 // Progress function for GDAL's long steps: stops them if the caller's operation is cancelled.
-int CPL_STDCALL cancellableProgress(double done, const char* message, void* data);
+int CPL_STDCALL cancellableProgress(double share, const char* message, void* data);
 
 // Sets an option of GDAL for this thread within a scope.
 class GdalOption {

@@ -532,17 +532,17 @@ HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
 
 // Everything except pixels
 
-HRESULT GdalFile::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
+HRESULT GdalFile::Inspect(const std::function<HRESULT(GDALDataset&)>& visit) {
     const GdalHandles::Reader reader(handles);
-    const HRESULT result = reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
+    const HRESULT result = reader.Dataset() ? visit(*reader.Dataset()) : RASTER_E_OPEN;
     return reader.failedReads ? reportFailure(E_FAIL, Name()) : result;
 }
 
-HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage) {
+HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& edit, ItemStorage storage) {
     const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     // Others may have changed the side-car since the file was opened. Users that wrote pixels still get the failure if these are lost.
     if (diskSpace) RETURN_IF_FAILED(pendingFailure = closeWriter());
-    if (handles.Writer()) return writeItems(work);  // of a new file
+    if (handles.Writer()) return writeItems(edit);  // of a new file
     std::optional<GdalSideCar::Lock> sideCarLock;  // GDAL rewrites the side-car as it was when the file was opened
     const bool isInside = isMadeHere && isUpdatable && storage != ItemStorage::Beside;
     if (isInside && sideCarLock.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
@@ -553,29 +553,29 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemSto
         if (!stage) return RASTER_E_OPEN;
         handles.SetWriter(std::move(stage));
     }
-    if (!handles.Writer()) { sideCarLock.reset(); return alterSideCar(ownShape(), work); }
-    const HRESULT writeStatus = writeItems(work), closeStatus = completeFile();
+    if (!handles.Writer()) { sideCarLock.reset(); return alterSideCar(ownShape(), edit); }
+    const HRESULT writeStatus = writeItems(edit), closeStatus = completeFile();
     return FAILED(writeStatus) ? writeStatus : closeStatus;
 }
 
-HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& edit) {
     if (diskSpace) RETURN_IF_FAILED(diskSpace->ForItems());
     const GdalErrors errors;
-    const CPLErr status = work(*handles.Writer());
+    const CPLErr status = edit(*handles.Writer());
     return status == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
 }
 
-HRESULT GdalFile::InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
+HRESULT GdalFile::InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& visit) {
     const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
-    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Inspect(work);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Inspect(visit);
 }
 
-HRESULT GdalFile::AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalFile::AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& edit) {
     const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
-    return RasterFiles::IsLocal(handles.Name()) ? alterSideCar(shape, work) : STG_E_ACCESSDENIED;
+    return RasterFiles::IsLocal(handles.Name()) ? alterSideCar(shape, edit) : STG_E_ACCESSDENIED;
 }
 
-HRESULT GdalFile::alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalFile::alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& edit) {
     const std::string name = handles.Name();
     if (!GdalSideCar::CanHaveSideCar(name, sideCar)) return STG_E_ACCESSDENIED;
     const GdalSideCar::Lock sideCarLock(sideCar.file);
@@ -583,8 +583,8 @@ HRESULT GdalFile::alterSideCar(const Shape& shape, const std::function<CPLErr(GD
     GDALDatasetUniquePtr file = handles.Open();
     if (!file) return RASTER_E_OPEN;  // readers keep theirs
     handles.CloseIdle();
-    if (!RasterFiles::IsLocal(name)) return GdalSideCar::ChangeThrough(std::move(file), name, work);
-    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type, file.get()).Change(work);
+    if (!RasterFiles::IsLocal(name)) return GdalSideCar::ChangeThrough(std::move(file), name, edit);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type, file.get()).Change(edit);
 }
 
 // The file as a whole

@@ -56,15 +56,15 @@ public:
     void StoreChangesOfUsers(User* except);
     void NotifyPixelsChanged(User* writer, std::span<const int32_t> bands);
 
-    // Calls `work` with a handle. `work` must be short and take no second handle. RASTER_E_OPEN if the file cannot be opened any more.
-    HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& work);
+    // Calls `visit` with a handle. `visit` must be short and take no second handle. RASTER_E_OPEN if the file cannot be opened any more.
+    HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& visit);
     GdalHandles::ArrayReader Visit() { return GdalHandles::ArrayReader(handles); }  // for reading arrays through a handle of its own
     // Changes anything except pixels. Until a new file is complete, all changes go into the file itself.
-    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, ItemStorage storage);
+    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& edit, ItemStorage storage);
     // Inspect and Alter for the side-car alone, as a dataset of the given shape: for data whose pixels another class reads.
     struct Shape { int32_t columns = 0, rows = 0, bands = 0; rstPixelType type = rstPixelUnknown; };
-    HRESULT InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);
-    HRESULT AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    HRESULT InspectSideCar(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& visit);
+    HRESULT AlterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& edit);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -114,11 +114,11 @@ private:
 
     // For the thread with exclusive access. Each step calls only those above it.
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
-    HRESULT alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    HRESULT alterSideCar(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& edit);
     HRESULT describe(GDALDataset& dataset);
     HRESULT reopen();
     HRESULT openWriter();
-    HRESULT writeItems(const std::function<CPLErr(GDALDataset&)>& work);  // everything except pixels
+    HRESULT writeItems(const std::function<CPLErr(GDALDataset&)>& edit);  // everything except pixels
     HRESULT completeFile();  // closes the writer; levels may be due then
     HRESULT buildInside(const FileLevels::Plan& plan);
     HRESULT moveNoDataIntoFile();

@@ -180,8 +180,8 @@ rstPixelType pixelTypeOf(GDALRasterBand* band) {
     const GDALDataType type = band->GetRasterDataType();
     if (type != GDT_Byte) return pixelTypeOf(type);
     const char* bits = band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
-    const char* kind = gdalPixels(rstPixelS8).signedByte ? band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE") : nullptr;
-    if (kind && EQUAL(kind, "SIGNEDBYTE")) return rstPixelS8;
+    const char* pixelType = gdalPixels(rstPixelS8).signedByte ? band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE") : nullptr;
+    if (pixelType && EQUAL(pixelType, "SIGNEDBYTE")) return rstPixelS8;
     switch (bits ? std::atoi(bits) : 8) {
     case 1: return rstPixelU1;
     case 2: return rstPixelU2;

@@ -118,9 +118,9 @@ std::string withLevelsIn(const std::string& file) {  // a side-car
 std::string tiffWithLevelsIn(const std::string& file) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 60, .rows = 60});
-    const GDALDatasetUniquePtr made(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
-    made->SetMetadataItem("OVERVIEW_FILE", file.c_str(), "OVERVIEWS");
-    made->FlushCache(false);
+    const GDALDatasetUniquePtr image(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+    image->SetMetadataItem("OVERVIEW_FILE", file.c_str(), "OVERVIEWS");
+    image->FlushCache(false);
     return read(folder / "a.tif");
 }
 std::string dimap(const std::string& file) {
@@ -174,12 +174,12 @@ std::string zarr(const std::string& file) {  // in parts of other files
 std::string hdf5(const std::string& file, bool isDataset = false, std::initializer_list<const char*> images = {"x"}) {
     const TemporaryFolder folder;
     const hsize_t size[] = {1, 6};
-    const hid_t made = H5Fcreate((folder / "a.h5").c_str(), H5F_ACC_TRUNC, H5P_DEFAULT, H5P_DEFAULT);
+    const hid_t newFile = H5Fcreate((folder / "a.h5").c_str(), H5F_ACC_TRUNC, H5P_DEFAULT, H5P_DEFAULT);
     const hid_t space = H5Screate_simple(2, size, nullptr), plan = H5Pcreate(H5P_DATASET_CREATE);
     if (isDataset) H5Pset_virtual(plan, space, file.c_str(), "x", space);
     else H5Pset_external(plan, file.c_str(), 0, 6);
-    for (const char* name : images) H5Dclose(H5Dcreate2(made, name, H5T_NATIVE_UCHAR, space, H5P_DEFAULT, plan, H5P_DEFAULT));
-    H5Pclose(plan), H5Sclose(space), H5Fclose(made);
+    for (const char* name : images) H5Dclose(H5Dcreate2(newFile, name, H5T_NATIVE_UCHAR, space, H5P_DEFAULT, plan, H5P_DEFAULT));
+    H5Pclose(plan), H5Sclose(space), H5Fclose(newFile);
     return read(folder / "a.h5");
 }
 GDALDriver* findDriver(const char* name) {  // GDAL's own search fails for "MBTiles" in a Turkish locale
@@ -192,18 +192,18 @@ std::string madeBy(const char* driverName, const char* name, const char* option 
     letters(folder.path());  // registers the drivers
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(driverName);
     char* options[] = {const_cast<char*>(option), nullptr};
-    GDALDataset* made = driver ? driver->Create((folder / name).c_str(), 6, 1, 1, GDT_Byte, options) : nullptr;
-    if (!made) return "";
-    made->GetRasterBand(1)->Fill(1);
-    GDALClose(made);
+    GDALDataset* file = driver ? driver->Create((folder / name).c_str(), 6, 1, 1, GDT_Byte, options) : nullptr;
+    if (!file) return "";
+    file->GetRasterBand(1)->Fill(1);
+    GDALClose(file);
     return read(folder / name);
 }
 std::string tileIndex(const std::string& picture) {
     const TemporaryFolder folder;
     GDALDriver* const driver = findDriver("GPKG");
     if (!driver) return "";
-    const GDALDatasetUniquePtr made(driver->Create((folder / "a.gpkg").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
-    OGRLayer* const layer = made->CreateLayer("a", OGRSpatialReference::GetWGS84SRS(), wkbPolygon);
+    const GDALDatasetUniquePtr newFile(driver->Create((folder / "a.gpkg").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    OGRLayer* const layer = newFile->CreateLayer("a", OGRSpatialReference::GetWGS84SRS(), wkbPolygon);
     OGRFieldDefn location("location", OFTString);
     layer->CreateField(&location);
     for (const auto& [item, value] : {std::pair("RESX", "1"), {"RESY", "1"}, {"BAND_COUNT", "1"}, {"DATA_TYPE", "Byte"}})
@@ -214,7 +214,7 @@ std::string tileIndex(const std::string& picture) {
     OGRGeometryFactory::createFromWkt("POLYGON ((0 0, 0 30, 30 30, 30 0, 0 0))", nullptr, &polygon);
     feature.SetGeometryDirectly(polygon);
     EXPECT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
-    made->FlushCache(true);
+    newFile->FlushCache(true);
     return read(folder / "a.gpkg");
 }
 std::string pcidsk(const std::string& file) {
@@ -226,9 +226,9 @@ std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: t
     const TemporaryFolder folder;
     char option[] = "USE_SPILL=YES", *options[] = {option, nullptr};
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("HFA");
-    GDALDataset* made = driver->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
-    EXPECT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 6, 1, letters.data(), 6, 1, GDT_Byte, 0, 0, nullptr), CE_None);
-    GDALClose(made);
+    GDALDataset* file = driver->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
+    EXPECT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 6, 1, letters.data(), 6, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+    GDALClose(file);
     fs::copy_file(folder / "sixteen-long.ige", pixels);
     std::string text = read(folder / "sixteen-long.img");
     return text.replace(text.find("sixteen-long.ige"), 16, "../" + (pixels.parent_path().filename() / pixels.filename()).string());
@@ -756,11 +756,11 @@ TEST_F(GdalGuards, Hdf4FilesOpenUnderTheirOwnEndings) {
     for (const int bands : {1, 2}) {  // each is an image of its own
         CPLStringList options;
         options.SetNameValue("RANK", "2");
-        GDALDataset* made = driver->Create((folder / "in/a.hdf").c_str(), 3, 1, bands, GDT_Byte, options.List());
-        ASSERT_TRUE(made);
-        for (GDALRasterBand* band : made->GetBands())
+        GDALDataset* file = driver->Create((folder / "in/a.hdf").c_str(), 3, 1, bands, GDT_Byte, options.List());
+        ASSERT_TRUE(file);
+        for (GDALRasterBand* band : file->GetBands())
             ASSERT_EQ(band->RasterIO(GF_Write, 0, 0, 3, 1, const_cast<char*>("hdf"), 3, 1, GDT_Byte, 0, 0, nullptr), CE_None);
-        GDALClose(made);
+        GDALClose(file);
         EXPECT_EQ(letters(folder / "in/a.hdf"), "hdf") << bands;
     }
     for (const char* name : {"a.tif", "a.dbf"}) {

@@ -381,11 +381,11 @@ HRESULT GdalHandles::RefuseWhileWritten() {
     return result;
 }
 
-HRESULT GdalHandles::lockAs(int kind) {
+HRESULT GdalHandles::lockAs(int operation) {
     VSIStatBufL status;
     if (lock >= 0 || !RasterFiles::IsLocal(name) || VSIStatL(name.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
-    lock = FileLock(name, kind);
-    if (lock < 0 || TakeLock(lock, kind | LOCK_NB)) return S_OK;
+    lock = FileLock(name, operation);
+    if (lock < 0 || TakeLock(lock, operation | LOCK_NB)) return S_OK;
     Unlock();
     return reportFailure(E_PENDING, String(name.c_str()));
 }

@@ -88,7 +88,7 @@ private:
     bool isThere(const GdalHandles* snapshot = nullptr) const;
     bool isWrittenByOthers() const;
     bool isAtRest() const { return isExclusive + readers <= blockedThreads; }
-    HRESULT lockAs(int kind);
+    HRESULT lockAs(int operation);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
     // Returns an idle handle, or what `open` returns; null: no handle can be opened, or the caller gets the one for update.
     template <class Handle> Handle acquire(std::vector<Handle>& pool, std::optional<GuardedFile>& guarded, const auto& open);

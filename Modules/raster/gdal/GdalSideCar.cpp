@@ -265,15 +265,15 @@ CPLErr GdalSideCar::keepParts(const std::string& newFile) const {
     return newRoot && CPLSerializeXMLTreeToFile(newDocument.get(), newFile.c_str()) ? CE_None : CE_Failure;
 }
 
-HRESULT GdalSideCar::Inspect(const std::function<HRESULT(GDALDataset&)>& work) {
+HRESULT GdalSideCar::Inspect(const std::function<HRESULT(GDALDataset&)>& visit) {
     {
         const QuietGdal quiet;
         TryLoadXML();
     }
-    return work(*this);
+    return visit(*this);
 }
 
-HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& edit) {
     const std::string &target = location.file, newFile = target + ".new";
     VSIUnlink(newFile.c_str());  // a link there would be followed
     GdalErrors errors;
@@ -283,7 +283,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     const bool isMerged = file && traitsOf(*file).mergesSideCar;
     for (int i = 1; !isMerged && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->CopyFileItems();
     nPamFlags &= ~GPF_DIRTY;
-    if (work(*this) != CE_None || failedReads) return E_FAIL;
+    if (edit(*this) != CE_None || failedReads) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
     CreateWithPermissionsOf(newFile, target);
     setSideCarFile(*psPam, newFile);
@@ -319,15 +319,15 @@ void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
 }
 
 HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster,
-                                   const std::function<CPLErr(GDALDataset&)>& work) {
+                                   const std::function<CPLErr(GDALDataset&)>& edit) {
     if (!dataset) return RASTER_E_OPEN;
     if (!dynamic_cast<GDALPamDataset*>(dataset.get())) return STG_E_ACCESSDENIED;  // an XML description that joins images has no side-car
     if (RasterFiles::IsLocal(raster)) {
         const int columns = dataset->GetRasterXSize(), rows = dataset->GetRasterYSize(), bands = dataset->GetRasterCount();
-        return GdalSideCar(LocationOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(work);
+        return GdalSideCar(LocationOf(*dataset, raster), columns, rows, bands, typeOf(*dataset), dataset.get()).Change(edit);
     }
     const GdalErrors errors;
-    const CPLErr status = work(*dataset);
+    const CPLErr status = edit(*dataset);
     dataset.reset();  // writes the .aux.xml
     if (errors.Any()) return errors.WriteResult(raster);
     return status != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;

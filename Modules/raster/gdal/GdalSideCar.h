@@ -42,13 +42,13 @@ public:
 
     const char* GetMetadataItem(const char* name, const char* domain) override;
 
-    HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& work);  // reads the side-car
+    HRESULT Inspect(const std::function<HRESULT(GDALDataset&)>& visit);  // reads the side-car
     // Changes the side-car; the new file replaces the old one atomically. Take a Lock before, to exclude others.
-    HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
+    HRESULT Change(const std::function<CPLErr(GDALDataset&)>& edit);
     // Closes a dataset that was open for update. The side-car that GDAL writes then also replaces the old one atomically.
     static void Close(GDALDatasetUniquePtr dataset);
     // Changes the side-car of a raster that GDAL has open. In memory or on a server, GDAL itself writes it, in place.
-    static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
+    static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& edit);
     // Adds what GDAL omits when it copies: metadata domains that formats do not support.
     static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData = false);
     static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // like CompleteCopy, for an open dataset

@@ -502,9 +502,9 @@ GeoTransform worldFileGeoTransform(const std::string& image, const std::string& 
 static bool writeWorldFile(const std::string& image, const GeoTransform& geo) {
     const std::string extension = CPLGetExtension(image.c_str());
     if (extension.empty()) return false;
-    CPLString kind = CPLSPrintf("%c%cw", extension.front(), extension.back());
-    kind = extension.back() < 'a' ? kind.toupper() : kind.tolower();  // GDAL looks for no others
-    const std::string name = CPLResetExtension(image.c_str(), kind.c_str()),
+    CPLString suffix = CPLSPrintf("%c%cw", extension.front(), extension.back());
+    suffix = extension.back() < 'a' ? suffix.toupper() : suffix.tolower();  // GDAL looks for no others
+    const std::string name = CPLResetExtension(image.c_str(), suffix.c_str()),
                       text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", geo[1], geo[4], geo[2], geo[5],
                                         geo[0] + (geo[1] + geo[2]) / 2, geo[3] + (geo[4] + geo[5]) / 2);
     VSIUnlink(name.c_str());  // a link there would be followed

@@ -13,10 +13,10 @@ namespace {
 
 void makeTiff(const std::filesystem::path& path, CSLConstList options, CSLConstList thermalItems = nullptr) {
     GDALAllRegister();
-    const GDALDatasetUniquePtr made(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), 2, 2, 1, GDT_UInt16, options));
+    const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), 2, 2, 1, GDT_UInt16, options));
     if (!thermalItems) return;
-    made->SetMetadata(const_cast<char**>(thermalItems), "FLIR");
-    made->SetMetadataItem("RelativeHumidity", "55 %");
+    file->SetMetadata(const_cast<char**>(thermalItems), "FLIR");
+    file->SetMetadataItem("RelativeHumidity", "55 %");
 }
 
 std::string itemsOf(IRasterDataset* dataset, const wchar_t* domain) {

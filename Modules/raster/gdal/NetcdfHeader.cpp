@@ -36,9 +36,9 @@ private:
         return position <= size && values <= (size - position) / bytes && file.Seek(position + (values * bytes + 3) / 4 * 4);
     }
     bool list(bool (Header::*entry)()) {
-        uint32_t kind = 0;
+        uint32_t tag = 0;
         uint64_t entries = 0;
-        if (!file.Read(kind) || !count(entries)) return false;
+        if (!file.Read(tag) || !count(entries)) return false;
         for (; entries > 0; --entries)
             if (!(this->*entry)()) return false;
         return true;

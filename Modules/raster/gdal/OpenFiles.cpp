@@ -114,10 +114,10 @@ void OpenFiles::RenewParts(const std::string& key) {
 }
 
 std::shared_ptr<GdalFile> OpenFiles::Create(const std::string& key, const Make& make) {
-    std::shared_ptr<GdalFile> file, other;  // outlive the lock
+    std::shared_ptr<GdalFile> file, openFile;  // outlive the lock
     std::unique_lock guard(mutex);
     for (auto entry = files.find(key); entry != files.end(); entry = files.find(key)) {
-        if ((other = entry->second.lock())) return nullptr;
+        if ((openFile = entry->second.lock())) return nullptr;
         closed.wait(guard);
     }
     enter(key, make, file);

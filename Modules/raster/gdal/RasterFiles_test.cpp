@@ -86,8 +86,8 @@ ComPtr<IDataset> openIn(const fs::path& folder, const char* name) {
 }
 
 HRESULT copy(const fs::path& folder, const char* from, const wchar_t* to) {
-    ComPtr<IDataset> made;
-    return query<IDataset>(openDataset(folder / from))->Copy(BString(to), openFolder(folder).get(), &made);
+    ComPtr<IDataset> copy;
+    return query<IDataset>(openDataset(folder / from))->Copy(BString(to), openFolder(folder).get(), &copy);
 }
 
 HRESULT rename(const fs::path& folder, const char* from, const wchar_t* to) {
@@ -451,8 +451,8 @@ TEST(RasterFiles, ShowNoZerosFarFromTheirPixels) {
                             "<SourceFilename>a.raw</SourceFilename></VRTRasterBand></VRTDataset>");
     fs::create_directory(folder / "far");
     for (const auto& [subfolder, result] : {std::pair("", S_OK), {"near", S_OK}, {"far", HRESULT(0x80048018)}}) {
-        ComPtr<IDataset> made;
-        EXPECT_EQ(query<IDataset>(openDataset(folder / "a.vrt"))->Copy(L"b.vrt"_bstr, openFolder(folder / subfolder).get(), &made), result);
+        ComPtr<IDataset> copy;
+        EXPECT_EQ(query<IDataset>(openDataset(folder / "a.vrt"))->Copy(L"b.vrt"_bstr, openFolder(folder / subfolder).get(), &copy), result);
         EXPECT_TRUE(result != S_OK || pixels(openDataset(folder / subfolder / "b.vrt").get()) == sevens) << subfolder;
     }
     EXPECT_TRUE(fs::is_empty(folder / "far"));
@@ -545,10 +545,10 @@ TEST(RasterFiles, OfImaginePicturesShowTheirOwnPixels) {
             CPLStringList options;
             options.AddString(option);
             const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "source.tif").c_str()));
-            GDALDatasetUniquePtr made(GetGDALDriverManager()->GetDriverByName("HFA")->CreateCopy((folder / "a.img").c_str(), source.get(),
+            GDALDatasetUniquePtr copy(GetGDALDriverManager()->GetDriverByName("HFA")->CreateCopy((folder / "a.img").c_str(), source.get(),
                                                                                                  FALSE, options.List(), nullptr, nullptr));
             const int half = 2;
-            made->BuildOverviews("NEAREST", 1, &half, 0, nullptr, nullptr, nullptr);
+            copy->BuildOverviews("NEAREST", 1, &half, 0, nullptr, nullptr, nullptr);
         };
         const auto firstPixels = [&](const char* name) {  // of the picture and its level
             const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));

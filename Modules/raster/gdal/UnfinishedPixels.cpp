@@ -128,7 +128,7 @@ HRESULT UnfinishedPixels::Complete(GDALDataset& dataset, const std::string& file
     isRefused = false;
     if (pixels.hasMask) {
         RETURN_IF_FAILED(pixels.FlushDirty(dataset, 32 << 20));
-        RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) {
+        RETURN_IF_FAILED(eachTile(fullWindow(), [&](const PixelWindow& tile) {
             const auto isOther = [&](const Band& band) {  // than the file says
                 return band.written.Of(tile) != PixelSet::None || (!isNew && band.present.Of(tile) != PixelSet::All);
             };
@@ -157,7 +157,7 @@ HRESULT UnfinishedPixels::shareNoData(GDALDataset& dataset) {
 HRESULT UnfinishedPixels::findHidden(GDALDataset& dataset, double value) {
     areHidden = pixels.isLossy;
     for (int32_t band = 0; band < pixels.bandCount; ++band)
-        RETURN_IF_FAILED(eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
+        RETURN_IF_FAILED(eachTile(fullWindow(), [&](const PixelWindow& tile) -> HRESULT {
             if (areHidden || pixels.noData[size_t(band)] || bands[size_t(band)].present.Of(tile) == PixelSet::None) return S_OK;
             BandPixels tilePixels(pixels, band, tile);
             RETURN_IF_FAILED(Read(dataset, tile, {&tilePixels.band, 1}, 0, 0));
@@ -191,13 +191,13 @@ bool UnfinishedPixels::hasValue(int32_t band) const {
     return (pixels.losesNoData || !pixels.isLossy) && (pixels.keepsNaN || pixels.MissingValue(band));
 }
 
-// Calls `use` for the part of each tile in a window, up to the first failure
-template <class Use> HRESULT UnfinishedPixels::eachTile(const PixelWindow& window, Use&& use) const {
+// Calls `visit` for the part of each tile in a window, up to the first failure
+template <class Visitor> HRESULT UnfinishedPixels::eachTile(const PixelWindow& window, Visitor&& visit) const {
     const int32_t right = window.x + window.width, bottom = window.y + window.height;
     const auto endOf = [](int32_t start, int32_t end) { return std::min((start / PixelSet::side + 1) * PixelSet::side, end); };
     for (int32_t y = window.y; y < bottom; y = endOf(y, bottom))
         for (int32_t x = window.x; x < right; x = endOf(x, right))
-            RETURN_IF_FAILED(use(PixelWindow{x, y, endOf(x, right) - x, endOf(y, bottom) - y}));
+            RETURN_IF_FAILED(visit(PixelWindow{x, y, endOf(x, right) - x, endOf(y, bottom) - y}));
     return S_OK;
 }
 
@@ -214,7 +214,7 @@ HRESULT UnfinishedPixels::applyNewNoData(GDALDataset& dataset) {
 // From now on the band's pixels that have the value are missing.
 HRESULT UnfinishedPixels::treatAsMissing(GDALDataset& dataset, int32_t band, double value) {
     PixelSet& present = bands[size_t(band)].present;
-    return eachTile(all(), [&](const PixelWindow& tile) -> HRESULT {
+    return eachTile(fullWindow(), [&](const PixelWindow& tile) -> HRESULT {
         if (present.Of(tile) == PixelSet::None) return S_OK;
         BandPixels tilePixels(pixels, band, tile);
         RETURN_IF_FAILED(Read(dataset, tile, {&tilePixels.band, 1}, 0, 0));

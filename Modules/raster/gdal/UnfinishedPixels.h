@@ -51,8 +51,8 @@ private:
     HRESULT storeAgreed(GDALDataset& dataset, const PixelWindow& tile);
     HRESULT putOneMask(GDALDataset& dataset, const PixelWindow& tile, const Flags& updates, const Flags& valid);
     void hideNoData(GDALDataset& dataset, bool isCopied);
-    template <class Use> HRESULT eachTile(const PixelWindow& window, Use&& use) const;
-    PixelWindow all() const { return {0, 0, pixels.width, pixels.height}; }
+    template <class Visitor> HRESULT eachTile(const PixelWindow& window, Visitor&& visit) const;
+    PixelWindow fullWindow() const { return {0, 0, pixels.width, pixels.height}; }
 
     FilePixels& pixels;
     const bool isNew;

@@ -21,8 +21,8 @@ template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALData
     for (int y = 0; y < band->GetYSize(); y += height)
         for (int x = 0; x < band->GetXSize(); x += width) {
             const int columns = std::min(width, band->GetXSize() - x), rows = std::min(height, band->GetYSize() - y);
-            const auto transfer = [&](GDALRWFlag way, GDALRasterBand* rasterBand, void* values, GDALDataType dataType) {
-                return rasterBand->RasterIO(way, x, y, columns, rows, values, columns, rows, dataType, 0, 0, nullptr) == CE_None;
+            const auto transfer = [&](GDALRWFlag mode, GDALRasterBand* rasterBand, void* values, GDALDataType dataType) {
+                return rasterBand->RasterIO(mode, x, y, columns, rows, values, columns, rows, dataType, 0, 0, nullptr) == CE_None;
             };
             pixels.resize(size_t(columns) * size_t(rows));
             valid.resize(pixels.size());
@@ -46,11 +46,11 @@ template <class T> std::optional<double> find(const std::vector<MaskedBand>& ban
         return double(T(std::is_signed_v<T> ? Index(Index(preferred) + index) : Index(Index(preferred) - index)));
     };
     std::vector<uint64_t> counts(size_t(1) << (sizeof(T) == 1 ? 8 : 16));
-    const auto count = [&](auto&& use) {
+    const auto count = [&](auto&& add) {
         return std::all_of(bands.begin(), bands.end(), [&](const MaskedBand& band) {
             return eachPart<T>(band, type, [&](const std::vector<T>& pixels, const std::vector<uint8_t>& valid) {
                 for (size_t i = 0; i < pixels.size(); ++i)
-                    if (valid[i]) use(indexOf(pixels[i]));
+                    if (valid[i]) add(indexOf(pixels[i]));
                 return false;
             });
         });

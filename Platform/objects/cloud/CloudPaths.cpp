@@ -131,9 +131,9 @@ HRESULT objectPath(const wchar_t* path, ObjectPath& result) {
 
 bool isObjectStore(const wchar_t* path) {
     const String text = path;
-    for (const wchar_t* kind : {L"s3", L"az", L"adls", L"gs", L"oss", L"swift", L"webhdfs"})
+    for (const wchar_t* scheme : {L"s3", L"az", L"adls", L"gs", L"oss", L"swift", L"webhdfs"})
         for (const wchar_t* form : {L"/", L"_streaming/"}) {
-            const String start = String(L"/vsi") + kind + form;
+            const String start = String(L"/vsi") + scheme + form;
             if (text.Left(start.Length()) == start) return true;
         }
     return false;

@@ -59,18 +59,18 @@ public:
         const StoreScope scope(settings);
         if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
         if (!file) return E_UNEXPECTED;
-        const size_t done = VSIFReadL(buffer, size_t(size), size_t(count), file);
-        if (read) *read = int32_t(done);
-        return done == size_t(count) ? S_OK : expectEnd();
+        const size_t itemsRead = VSIFReadL(buffer, size_t(size), size_t(count), file);
+        if (read) *read = int32_t(itemsRead);
+        return itemsRead == size_t(count) ? S_OK : expectEnd();
     }
     HRESULT Write(const void* buffer, int32_t size, int32_t count, int32_t* written) override {
         const StoreScope scope(settings);
         if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
         if (!file) return E_UNEXPECTED;
         errno = 0;
-        const size_t done = VSIFWriteL(buffer, size_t(size), size_t(count), file);
-        if (written) *written = int32_t(done);
-        return done == size_t(count) ? S_OK : errno == ENOSPC ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT;
+        const size_t itemsWritten = VSIFWriteL(buffer, size_t(size), size_t(count), file);
+        if (written) *written = int32_t(itemsWritten);
+        return itemsWritten == size_t(count) ? S_OK : errno == ENOSPC ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT;
     }
     HRESULT Close() override {
         const StoreScope scope(settings);
@@ -84,15 +84,15 @@ public:
     CloudStream(VSILFILE* openFile, StoreSettingsPtr fileSettings) { file = openFile, settings = std::move(fileSettings); }
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
         const StoreScope scope(settings);
-        const size_t done = VSIFReadL(buffer, 1, count, file);
-        if (read) *read = uint32_t(done);
-        return done == count ? S_OK : expectEnd();
+        const size_t bytesRead = VSIFReadL(buffer, 1, count, file);
+        if (read) *read = uint32_t(bytesRead);
+        return bytesRead == count ? S_OK : expectEnd();
     }
     HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
         const StoreScope scope(settings);
-        const size_t done = VSIFWriteL(buffer, 1, count, file);
-        if (written) *written = uint32_t(done);
-        return done == count ? S_OK : STG_E_WRITEFAULT;
+        const size_t bytesWritten = VSIFWriteL(buffer, 1, count, file);
+        if (written) *written = uint32_t(bytesWritten);
+        return bytesWritten == count ? S_OK : STG_E_WRITEFAULT;
     }
     HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) override {
         const StoreScope scope(settings);

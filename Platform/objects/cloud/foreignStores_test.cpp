@@ -159,13 +159,13 @@ TEST_F(ForeignStores, KeysOfTheFileAreUsed) {
 }
 
 TEST_F(ForeignStores, FilesChooseNoOtherSettings) {
-    cloud::Connection made;
+    cloud::Connection newConnection;
     ASSERT_EQ(cloud::readConnection(connection("a.ywq", "/vsis3/photos",
                                                R"("GDAL_VRT_ENABLE_PYTHON": "YES", "AWS_CONFIG_FILE": "/x", "GDAL_HTTP_TIMEOUT": "7")"),
-                                    made),
+                                    newConnection),
               S_OK);
     {
-        const cloud::StoreScope scope(made.settings);
+        const cloud::StoreScope scope(newConnection.settings);
         EXPECT_STREQ(CPLGetConfigOption("GDAL_HTTP_TIMEOUT", ""), "7");
         for (const char* name : {"GDAL_VRT_ENABLE_PYTHON", "AWS_CONFIG_FILE"})
             EXPECT_EQ(CPLGetConfigOption(name, nullptr), nullptr) << name;

@@ -25,13 +25,13 @@ namespace {
 
 class PathQueryOptions final : public ComObject<PathQueryOptions, IPathQueryOptions> {
 public:
-    HRESULT get_MissingOnly(VARIANT_BOOL* out) override { return answer(missing, out); }
-    HRESULT put_MissingOnly(VARIANT_BOOL value) override { missing = value; return S_OK; }
-    HRESULT get_FoldersOnly(VARIANT_BOOL* out) override { return answer(folders, out); }
-    HRESULT put_FoldersOnly(VARIANT_BOOL value) override { folders = value; return S_OK; }
+    HRESULT get_MissingOnly(VARIANT_BOOL* out) override { return answer(missingOnly, out); }
+    HRESULT put_MissingOnly(VARIANT_BOOL value) override { missingOnly = value; return S_OK; }
+    HRESULT get_FoldersOnly(VARIANT_BOOL* out) override { return answer(foldersOnly, out); }
+    HRESULT put_FoldersOnly(VARIANT_BOOL value) override { foldersOnly = value; return S_OK; }
 
 private:
-    VARIANT_BOOL missing = VARIANT_FALSE, folders = VARIANT_FALSE;
+    VARIANT_BOOL missingOnly = VARIANT_FALSE, foldersOnly = VARIANT_FALSE;
 };
 
 const RegisterClass<PathQueryOptions> registration{CLSID_PathQueryOptions, L"PathQueryOptions"};

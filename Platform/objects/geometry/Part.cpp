@@ -62,14 +62,14 @@ double areaWithin(const Part& ring) {  // relative to the first point: map coord
     return std::abs(doubleArea) / 2;
 }
 
-void densify(Part& part, bool isRing, double longest) {
-    if (!(longest > 0) || part.size() < 2) return;
+void densify(Part& part, bool isRing, double maxLength) {
+    if (!(maxLength > 0) || part.size() < 2) return;
     if (isRing) part.close();
     constexpr double maxPoints = 1e8;
     double total = 0;
     const auto piecesOf = [&](size_t i) {
         const double length = std::hypot(part.points[i].x - part.points[i - 1].x, part.points[i].y - part.points[i - 1].y);
-        return length > longest ? std::ceil(length / longest - 1e-9) : 1.0;
+        return length > maxLength ? std::ceil(length / maxLength - 1e-9) : 1.0;
     };
     for (size_t i = 1; i < part.size(); ++i) total += piecesOf(i);
     if (!(total < maxPoints)) throw std::bad_alloc();

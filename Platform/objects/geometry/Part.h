@@ -26,8 +26,8 @@ WKSEnvelope boxOf(const Part& part);
 Part ringOf(const WKSEnvelope& box, int32_t segmentsPerSide = 1);  // clockwise from the lower left corner; no points for an empty box
 double areaWithin(const Part& ring);  // never negative
 
-// Splits each edge into equal pieces no longer than `longest`.
-void densify(Part& part, bool isRing, double longest);
+// Splits each edge into equal pieces no longer than `maxLength`.
+void densify(Part& part, bool isRing, double maxLength);
 
 bool samePart(const Part& a, const Part& b);
 HRESULT writePart(IStream* stream, const Part& part);

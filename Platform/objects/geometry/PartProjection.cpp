@@ -157,9 +157,9 @@ OgrShape inAllTurns(Parts rings, double fullTurn) {
 
 // GEOS fails on some shapes. That is not the same as an empty intersection.
 Parts commonRings(const OGRGeometry* shape, const OGRGeometry* other) {
-    const OgrShape common(shape && other ? shape->Intersection(other) : nullptr);
-    if (!common) throw ComError(E_FAIL);
-    return ringsOf(*common);
+    const OgrShape intersection(shape && other ? shape->Intersection(other) : nullptr);
+    if (!intersection) throw ComError(E_FAIL);
+    return ringsOf(*intersection);
 }
 
 // Adds the part of the shape that is in the frame, moved by the shift.

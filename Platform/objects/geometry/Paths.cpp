@@ -42,9 +42,9 @@ WKSPoint centroidOf(const Parts& rings) {
 
 }
 
-Path::Path(Part part, bool isRing, ISpatialReference* newReference, bool aware) : points(std::move(part)), isClosed(isRing) {
+Path::Path(Part part, bool isRing, ISpatialReference* newReference, bool isZAware) : points(std::move(part)), isClosed(isRing) {
     reference = newReference;
-    zAware = aware;
+    zAware = isZAware;
 }
 
 HRESULT Path::get_GeometryType(norvGeometryType* type) { return answer(isClosed ? norvGeometryPolygon : norvGeometryPolyline, type); }
@@ -185,9 +185,9 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
 }
 
 template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Others...>::putSinglePart(Part&& part) {
-    Parts single;
-    single.push_back(std::move(part));
-    putParts(std::move(single));
+    Parts parts;
+    parts.push_back(std::move(part));
+    putParts(std::move(parts));
 }
 
 template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Others...>::dropEmptyParts() {

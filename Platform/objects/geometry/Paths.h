@@ -8,7 +8,7 @@ class Path final : public VertexShape<Path, IGeometry, IArea> {
 public:
     static constexpr GUID classId = CLSID_Polygon;
     Path() = default;
-    Path(Part part, bool isRing, ISpatialReference* newReference, bool aware);
+    Path(Part part, bool isRing, ISpatialReference* newReference, bool isZAware);
     bool supports(const GUID& iid) const { return isClosed || iid != IArea::iid; }
 
     HRESULT get_GeometryType(norvGeometryType* type) override;

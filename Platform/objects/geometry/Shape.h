@@ -67,15 +67,15 @@ public:
         return SaveObject(reference.get(), stream, 0);
     }
     HRESULT load(IStream* stream) {
-        uint8_t version = 0, aware = 0;
+        uint8_t version = 0, isZAware = 0;
         RETURN_IF_FAILED(HxStreamRead(stream, version));
         if (version != 1) return E_FAIL;
-        RETURN_IF_FAILED(HxStreamRead(stream, aware));
-        zAware = aware != 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, isZAware));
+        zAware = isZAware != 0;
         RETURN_IF_FAILED(this->self().readShape(stream));
-        ComPtr<ISpatialReference> loaded;
-        RETURN_IF_FAILED(LoadObject(stream, loaded));
-        this->self().setReference(loaded.get());
+        ComPtr<ISpatialReference> newReference;
+        RETURN_IF_FAILED(LoadObject(stream, newReference));
+        this->self().setReference(newReference.get());
         return S_OK;
     }
 

@@ -227,9 +227,9 @@ HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, I
         if (!a || !b) return E_INVALIDARG;
         for (OgrShape* operand : {&a, &b})
             if (!(*operand)->IsValid()) operand->reset((*operand)->MakeValid());
-        const OgrShape common(a && b ? a->Intersection(b.get()) : nullptr);
-        if (!common) return E_FAIL;
-        *result = makeObject<Polygon>(simpleRings(ringsOf(*common)), reference.get()).detach();
+        const OgrShape intersection(a && b ? a->Intersection(b.get()) : nullptr);
+        if (!intersection) return E_FAIL;
+        *result = makeObject<Polygon>(simpleRings(ringsOf(*intersection)), reference.get()).detach();
         return S_OK;
     });
 }

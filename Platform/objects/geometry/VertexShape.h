@@ -21,27 +21,27 @@ public:
     HRESULT get_PointCount(int32_t* count) override { return answer(pointCount(), count); }
     HRESULT get_Point(int32_t index, IPoint** point) override {
         RETURN_IF_FAILED(answer(nullptr, point));
-        const PointInPart place = find(index);
-        if (!place.part) return E_INVALIDARG;
+        const PointInPart vertex = find(index);
+        if (!vertex.part) return E_INVALIDARG;
         return guarded([&] {
-            const WKSPoint& position = place.part->points[place.index];
-            *point = makeObject<Point>(position.x, position.y, place.part->height(place.index), this->reference.get()).detach();
+            const WKSPoint& position = vertex.part->points[vertex.index];
+            *point = makeObject<Point>(position.x, position.y, vertex.part->height(vertex.index), this->reference.get()).detach();
         });
     }
     HRESULT UpdatePoint(int32_t index, IPoint* point) override {
         if (!point) return E_INVALIDARG;
-        const PointInPart place = find(index);
-        if (!place.part) return E_INVALIDARG;
+        const PointInPart vertex = find(index);
+        if (!vertex.part) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             WKSPoint position;
             double height = NAN;
             RETURN_IF_FAILED(point->QueryCoords(&position.x, &position.y));
             RETURN_IF_FAILED(point->get_Z(&height));
-            Part& part = *place.part;
-            const bool closes = this->self().isClosed && place.index == 0 && part.isClosed();  // the closing point changes, too
-            for (const size_t changed : {place.index, closes ? part.size() - 1 : place.index}) {
-                part.points[changed] = position;
-                part.putHeight(changed, height);
+            Part& part = *vertex.part;
+            const bool closes = this->self().isClosed && vertex.index == 0 && part.isClosed();  // the closing point changes, too
+            for (const size_t changedIndex : {vertex.index, closes ? part.size() - 1 : vertex.index}) {
+                part.points[changedIndex] = position;
+                part.putHeight(changedIndex, height);
             }
             noteChange(part, height);
             return S_OK;
@@ -132,10 +132,10 @@ protected:
         return int32_t(count);
     }
     WKSEnvelope box() {
-        WKSEnvelope whole;
+        WKSEnvelope result;
         for (int32_t i = 0; i < this->self().partCount(); ++i)
-            for (const WKSPoint& point : this->self().part(i).points) include(whole, point);
-        return whole;
+            for (const WKSPoint& point : this->self().part(i).points) include(result, point);
+        return result;
     }
     void noteChange(Part& part, double height) {
         part.isSimple = false;
@@ -169,9 +169,9 @@ private:
         if (count > 0 && !records) return E_POINTER;
         return guarded([&] {
             if (count != pointCount()) {
-                Part single;
-                single.points.resize(size_t(count));
-                this->self().putSinglePart(std::move(single));
+                Part newPart;
+                newPart.points.resize(size_t(count));
+                this->self().putSinglePart(std::move(newPart));
             }
             for (int32_t i = 0; i < this->self().partCount(); ++i) {
                 Part& part = this->self().part(i);

@@ -31,9 +31,9 @@ HRESULT TrackCancel::get_Progressor(IUnknown** progressor) {
     return held.copyTo(progressor);
 }
 HRESULT TrackCancel::put_Progressor(IUnknown* progressor) {
-    ComPtr<IUnknown> old = progressor;
+    ComPtr<IUnknown> oldProgressor = progressor;
     const std::lock_guard lock(mutex);
-    std::swap(held, old);  // released after the lock
+    std::swap(held, oldProgressor);  // released after the lock
     return S_OK;
 }
 

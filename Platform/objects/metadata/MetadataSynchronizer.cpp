@@ -66,9 +66,9 @@ public:
         const auto document = query<IXmlPropertySet>(metadata);
         if (!dataset || !document) return E_INVALIDARG;
         return guarded([&] {
-            BString kind;
-            return dataset->get_Category(&kind) >= 0
-                       ? writeItem(document.get(), L"Kind", Variant(kind.IsNull() ? L"" : static_cast<const wchar_t*>(kind)))
+            BString category;
+            return dataset->get_Category(&category) >= 0
+                       ? writeItem(document.get(), L"Kind", Variant(category.IsNull() ? L"" : static_cast<const wchar_t*>(category)))
                        : S_OK;
         });
     }

@@ -123,11 +123,11 @@ public:
             std::vector<Step> steps;
             if (!split(path, steps)) return E_INVALIDARG;
             if (steps.empty()) { *count = 1; return S_OK; }
-            const Step last = steps.back();
+            const Step leaf = steps.back();
             steps.pop_back();
             int32_t matchCount = 0;
-            for (const pugi::xml_node& element : follow(steps, false).children(last.name.c_str())) matchCount += last.matches(element);
-            *count = last.index < 0 ? matchCount : last.index < matchCount;
+            for (const pugi::xml_node& element : follow(steps, false).children(leaf.name.c_str())) matchCount += leaf.matches(element);
+            *count = leaf.index < 0 ? matchCount : leaf.index < matchCount;
             return S_OK;
         });
     }
@@ -152,10 +152,10 @@ public:
             if (!split(path, steps) || !isXmlName(attributeName)) return E_INVALIDARG;
             RETURN_IF_FAILED(VariantChangeTypeEx(&text, &value, LOCALE_USER_DEFAULT, 0, VT_BSTR));
             pugi::xml_node element;
-            if (mode == addsElement && !steps.empty()) {
-                const std::string last = steps.back().name;
+            if (mode == appendMode && !steps.empty()) {
+                const std::string elementName = steps.back().name;
                 steps.pop_back();
-                element = follow(steps, true).append_child(last.c_str());
+                element = follow(steps, true).append_child(elementName.c_str());
             }
             else element = follow(steps, true);
             if (!element) return E_INVALIDARG;
@@ -175,7 +175,7 @@ public:
     }
 
 private:
-    static constexpr int32_t addsElement = 3;
+    static constexpr int32_t appendMode = 3;
 
     pugi::xml_node root() const { return document->document_element(); }
 
@@ -183,8 +183,8 @@ private:
     bool split(const wchar_t* path, std::vector<Step>& steps) const {
         const std::string text = xmlName(path);
         if (text.empty()) return true;
-        const bool namesRoot = text[0] == '/';
-        size_t start = namesRoot;
+        const bool isAbsolute = text[0] == '/';
+        size_t start = isAbsolute;
         bool inBrackets = false;
         char quote = 0;
         for (size_t i = start; i <= text.size(); ++i) {
@@ -199,7 +199,7 @@ private:
             }
         }
         if (inBrackets || steps.size() > deepestXml) return false;
-        if (namesRoot) {
+        if (isAbsolute) {
             if (steps.front().name != root().name()) return false;
             steps.erase(steps.begin());
         }
@@ -243,14 +243,14 @@ private:
             collect(element, path + '/', texts);
         }
     }
-    template <class Use> HRESULT asPropertySet(Use&& use) const {
+    template <class Action> HRESULT asPropertySet(Action&& action) const {
         return guarded([&]() -> HRESULT {
             ComPtr<IPropertySet> set;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
             for (const auto& [path, text] : collect())
                 RETURN_IF_FAILED(
                     set->SetProperty(BString(fromXml(path.c_str())), Variant(static_cast<const wchar_t*>(fromXml(text.c_str())))));
-            return use(set.get());
+            return action(set.get());
         });
     }
 

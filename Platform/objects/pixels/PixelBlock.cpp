@@ -89,16 +89,16 @@ class PixelBlock final : public ValueObject<PixelBlock, IPixelBlock, IPixelBlock
 public:
     PixelBlock() = default;
     PixelBlock(const PixelBlock& other) : region(other.region), noData(other.noData), horizonClipping(other.horizonClipping) {
-        if (other.count == 0) return;
-        if (Initialize(other.count, other.width, other.height, other.type) < 0) throw std::bad_alloc();
-        std::memcpy(buffer.data(), other.buffer.data(), size_t(count) * (pixelStride + maskStride));
+        if (other.planeCount == 0) return;
+        if (Initialize(other.planeCount, other.width, other.height, other.type) < 0) throw std::bad_alloc();
+        std::memcpy(buffer.data(), other.buffer.data(), size_t(planeCount) * (pixelStride + maskStride));
     }
     PixelBlock& operator=(PixelBlock&&) = default;
 
     bool equals(const PixelBlock& other) const {
-        if (count != other.count || width != other.width || height != other.height || type != other.type) return false;
+        if (planeCount != other.planeCount || width != other.width || height != other.height || type != other.type) return false;
         const size_t pixels = size_t(width) * height, bytes = bytesPerPixel(type);
-        for (int32_t plane = 0; plane < count; ++plane) {
+        for (int32_t plane = 0; plane < planeCount; ++plane) {
             const PixelPlane a = view(plane), b = other.view(plane);
             for (size_t pixel = 0; pixel < pixels; ++pixel) {
                 if (a.isValid(pixel) != b.isValid(pixel)) return false;
@@ -109,7 +109,7 @@ public:
         return true;
     }
 
-    HRESULT get_Planes(int32_t* planes) override { return answer(count, planes); }
+    HRESULT get_Planes(int32_t* planes) override { return answer(planeCount, planes); }
     HRESULT get_Width(int32_t* columns) override { return answer(width, columns); }
     HRESULT get_Height(int32_t* rows) override { return answer(height, rows); }
     HRESULT get_PixelType(int32_t plane, rstPixelType* out) override {
@@ -193,47 +193,47 @@ public:
             return E_OUTOFMEMORY;
         const Buffer::Result memory = buffer.reserve(size);
         if (memory == Buffer::failed) { empty(); return E_OUTOFMEMORY; }
-        count = planes, width = columns, height = rows, type = newType;
+        planeCount = planes, width = columns, height = rows, type = newType;
         pixelStride = newPixelStride, maskStride = newMaskStride;
-        if (memory == Buffer::reused) std::memset(buffer.data(), 0, count * pixelStride);
-        std::memset(buffer.data() + count * pixelStride, 0xFF, count * maskStride);
+        if (memory == Buffer::reused) std::memset(buffer.data(), 0, planeCount * pixelStride);
+        std::memset(buffer.data() + planeCount * pixelStride, 0xFF, planeCount * maskStride);
         const HRESULT status = guarded([&]() -> HRESULT { return showArrays(); });
         if (status < 0) empty();
         return status;
     }
     HRESULT Reset() override {
-        if (count > 0) std::memset(buffer.data(), 0, count * (pixelStride + maskStride));
+        if (planeCount > 0) std::memset(buffer.data(), 0, planeCount * (pixelStride + maskStride));
         return S_OK;
     }
     HRESULT put_HorizonClipping(int16_t clip) override { horizonClipping = clip; return S_OK; }
 
-    HRESULT get_HasData(VARIANT_BOOL* has) override {
-        RETURN_IF_FAILED(answer(VARIANT_FALSE, has));
-        for (int32_t plane = 0; plane < count && !*has; ++plane) {
+    HRESULT get_HasData(VARIANT_BOOL* hasData) override {
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, hasData));
+        for (int32_t plane = 0; plane < planeCount && !*hasData; ++plane) {
             const PixelPlane pixels = view(plane);
             const size_t last = pixels.maskBytes() - 1;
             if ((pixels.mask[last] & lastByte()) || std::any_of(pixels.mask, pixels.mask + last, [](uint8_t byte) { return byte != 0; }))
-                *has = VARIANT_TRUE;
+                *hasData = VARIANT_TRUE;
         }
         return S_OK;
     }
-    HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) override {
-        RETURN_IF_FAILED(answer(VARIANT_FALSE, has));
-        if (count == 0) return S_OK;
+    HRESULT get_HasInvalidPixels(VARIANT_BOOL* hasInvalid) override {
+        RETURN_IF_FAILED(answer(VARIANT_FALSE, hasInvalid));
+        if (planeCount == 0) return S_OK;
         uint8_t part[4096];   // the planes' masks, combined piece by piece
         const size_t bytes = (size_t(width) * height + 7) / 8;
-        for (size_t start = 0; start < bytes && !*has; start += sizeof part) {
+        for (size_t start = 0; start < bytes && !*hasInvalid; start += sizeof part) {
             const size_t size = std::min(sizeof part, bytes - start);
             joinMasks(start, size, part);
             if (start + size == bytes) part[size - 1] |= uint8_t(~lastByte());
-            if (std::any_of(part, part + size, [](uint8_t byte) { return byte != 0xFF; })) *has = VARIANT_TRUE;
+            if (std::any_of(part, part + size, [](uint8_t byte) { return byte != 0xFF; })) *hasInvalid = VARIANT_TRUE;
         }
         return S_OK;
     }
     HRESULT get_OverallMask(VARIANT* mask) override {
         if (!mask) return E_POINTER;
         VariantInit(mask);
-        if (count == 0) return S_OK;
+        if (planeCount == 0) return S_OK;
         const SAFEARRAYBOUND bound{uint32_t((size_t(width) * height + 7) / 8), 0};
         SAFEARRAY* bytes = SafeArrayCreate(VT_UI1, 1, &bound);
         void* data = nullptr;
@@ -256,7 +256,7 @@ public:
     }
 
 private:
-    bool has(int32_t plane) const { return plane >= 0 && plane < count; }
+    bool has(int32_t plane) const { return plane >= 0 && plane < planeCount; }
     // Complex, raw and packed pixels are represented as bytes.
     VARTYPE pixelArrayType() const { return type <= rstPixelF64 ? valueType(type) : VARTYPE(VT_UI1); }
     uint32_t rowElements() const { return uint32_t(width) * (type <= rstPixelF64 ? 1 : bytesPerPixel(type)); }
@@ -264,20 +264,20 @@ private:
 
     PixelPlane view(int32_t plane) const {
         uint8_t* start = buffer.data();
-        return {start + plane * pixelStride, start + count * pixelStride + plane * maskStride, width, height, elementType(type),
+        return {start + plane * pixelStride, start + planeCount * pixelStride + plane * maskStride, width, height, elementType(type),
                 valuesPerPixel(type)};
     }
     void joinMasks(size_t start, size_t size, uint8_t* target) const {
         std::memcpy(target, view(0).mask + start, size);
-        for (int32_t plane = 1; plane < count; ++plane) {
+        for (int32_t plane = 1; plane < planeCount; ++plane) {
             const uint8_t* mask = view(plane).mask + start;
             for (size_t i = 0; i < size; ++i) target[i] |= mask[i];
         }
     }
     HRESULT showArrays() {
-        if (pixelArrays.size() < size_t(count)) pixelArrays.resize(count), maskArrays.resize(count);
+        if (pixelArrays.size() < size_t(planeCount)) pixelArrays.resize(planeCount), maskArrays.resize(planeCount);
         const SAFEARRAYBOUND pixels[] = {{rowElements(), 0}, {uint32_t(height), 0}}, bits{uint32_t((size_t(width) * height + 7) / 8), 0};
-        for (int32_t plane = 0; plane < count; ++plane)
+        for (int32_t plane = 0; plane < planeCount; ++plane)
             if (!pixelArrays[plane].show(pixelArrayType(), 2, pixels, view(plane).data)
                 || !maskArrays[plane].show(VT_UI1, 1, &bits, view(plane).mask))
                 return E_OUTOFMEMORY;
@@ -291,9 +291,9 @@ private:
         value->pparray = &arrays[plane].array;
         return S_OK;
     }
-    void empty() { count = width = height = 0; type = rstPixelUnknown; }
+    void empty() { planeCount = width = height = 0; type = rstPixelUnknown; }
 
-    int32_t count = 0, width = 0, height = 0;
+    int32_t planeCount = 0, width = 0, height = 0;
     rstPixelType type = rstPixelUnknown;
     size_t pixelStride = 0, maskStride = 0;
     Buffer buffer;   // the planes' pixels, then their masks

@@ -13,12 +13,12 @@ constexpr int32_t binCount = 256;
 constexpr size_t binLists = 4;
 
 // Calls use(start, length) for every continuous run of valid pixels.
-template <class Use> void eachValidRun(const uint8_t* mask, size_t count, Use&& use) {
-    if (!mask) return use(size_t(0), count);
+template <class Visitor> void eachValidRun(const uint8_t* mask, size_t count, Visitor&& visit) {
+    if (!mask) return visit(size_t(0), count);
     size_t start = 0;
     bool inRun = false;
     const auto toggleRun = [&](size_t pixel) {
-        if (inRun) use(start, pixel - start);
+        if (inRun) visit(start, pixel - start);
         start = pixel;
         inRun = !inRun;
     };
@@ -33,7 +33,7 @@ template <class Use> void eachValidRun(const uint8_t* mask, size_t count, Use&& 
         for (; pixel < end; ++pixel)
             if (((mask[pixel / 8] & 0x80 >> pixel % 8) != 0) != inRun) toggleRun(pixel);
     }
-    if (inRun) use(start, count - start);
+    if (inRun) visit(start, count - start);
 }
 
 struct Complex16 { int16_t real, imaginary; };
@@ -55,7 +55,7 @@ bool areFinite(const double* values, size_t count) {   // without a branch per v
     return std::all_of(std::begin(sums), std::end(sums), [](double sum) { return sum == 0; });
 }
 
-bool isTabled(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelS16; }
+bool usesTable(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelS16; }
 size_t entriesOf(rstPixelType type) { return type <= rstPixelS8 ? 256 : 65536; }  // the size of its table
 int32_t valueOf(rstPixelType type, size_t entry) {
     return type == rstPixelS8 ? int8_t(entry) : type == rstPixelS16 ? int16_t(entry) : int32_t(entry);
@@ -114,18 +114,18 @@ template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* 
             if constexpr (sizeof(T) == 1) {
                 uint32_t *const lane1 = lane0 + entries, *const lane2 = lane1 + entries, *const lane3 = lane2 + entries;
                 for (; end - value >= 8; value += 8) {
-                    uint64_t eight;
-                    std::memcpy(&eight, value, 8);
-                    ++lane0[eight & 0xFF]; ++lane1[eight >> 8 & 0xFF]; ++lane2[eight >> 16 & 0xFF]; ++lane3[eight >> 24 & 0xFF];
-                    ++lane0[eight >> 32 & 0xFF]; ++lane1[eight >> 40 & 0xFF]; ++lane2[eight >> 48 & 0xFF]; ++lane3[eight >> 56];
+                    uint64_t word;
+                    std::memcpy(&word, value, 8);
+                    ++lane0[word & 0xFF]; ++lane1[word >> 8 & 0xFF]; ++lane2[word >> 16 & 0xFF]; ++lane3[word >> 24 & 0xFF];
+                    ++lane0[word >> 32 & 0xFF]; ++lane1[word >> 40 & 0xFF]; ++lane2[word >> 48 & 0xFF]; ++lane3[word >> 56];
                 }
             }
             else {
                 uint32_t* const lane1 = lane0 + entries;
                 for (; end - value >= 4; value += 4) {
-                    uint64_t four;
-                    std::memcpy(&four, value, 8);
-                    ++lane0[four & 0xFFFF]; ++lane1[four >> 16 & 0xFFFF]; ++lane0[four >> 32 & 0xFFFF]; ++lane1[four >> 48];
+                    uint64_t word;
+                    std::memcpy(&word, value, 8);
+                    ++lane0[word & 0xFFFF]; ++lane1[word >> 16 & 0xFFFF]; ++lane0[word >> 32 & 0xFFFF]; ++lane1[word >> 48];
                 }
             }
             for (; value != end; ++value) ++lane0[*value];
@@ -189,17 +189,17 @@ void PixelTally::measure(const double* values, size_t count) {
         minimum = std::min(minimum, lows[lane]);
         maximum = std::max(maximum, highs[lane]);
     }
-    const double centre = sum / count;
-    double differences[lanes]{};
+    const double mean = sum / count;
+    double squareSums[lanes]{};
     for (size_t i = 0; i < laneEnd; i += lanes)
         for (size_t lane = 0; lane < lanes; ++lane) {
-            const double difference = values[i + lane] - centre;
-            differences[lane] += difference * difference;
+            const double difference = values[i + lane] - mean;
+            squareSums[lane] += difference * difference;
         }
-    for (size_t i = laneEnd; i < count; ++i) differences[0] += (values[i] - centre) * (values[i] - centre);
+    for (size_t i = laneEnd; i < count; ++i) squareSums[0] += (values[i] - mean) * (values[i] - mean);
     double squares = 0;
-    for (const double difference : differences) squares += difference;
-    addMoments({double(count), centre, squares});
+    for (const double difference : squareSums) squares += difference;
+    addMoments({double(count), mean, squares});
 }
 void PixelTally::addMoments(const PixelMoments& other) {
     if (other.pixels == 0) return;
@@ -223,7 +223,7 @@ void PixelTally::bin(const double* values, size_t count) {
 double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }
 
 void PixelTally::merge(const PixelTally& other) {
-    if (isTabled(type)) {
+    if (usesTable(type)) {
         flush();
         for (size_t entry = 0; entry < other.table.size(); ++entry) table[entry] += other.table[entry];
         for (size_t i = 0; i < other.fresh.size(); ++i) table[i % table.size()] += other.fresh[i];
@@ -239,7 +239,7 @@ void PixelTally::merge(const PixelTally& other) {
 }
 
 bool PixelTally::needsSecondPass() {
-    if (isTabled(type) || isSecondPass || moments.pixels == 0) return false;
+    if (usesTable(type) || isSecondPass || moments.pixels == 0) return false;
     isSecondPass = true;
     bins.assign((maximum > minimum ? binCount : 1) * binLists, 0);
     return true;
@@ -258,18 +258,18 @@ PixelSummary PixelTally::tableSummary() const {
     const auto first = std::find_if(counts.begin(), counts.end(), isUsed);
     if (first == counts.end()) return result;
     const auto last = std::find_if(counts.rbegin(), counts.rend(), isUsed).base() - 1;
-    const double centre = double(lowest + (first - counts.begin()));   // sums of small integers are exact
+    const double origin = double(lowest + (first - counts.begin()));   // sums of small integers are exact
     double sum = 0;
     for (auto count = first; count <= last; ++count) result.pixels += *count, sum += *count * double(count - first);
-    result.minimum = centre;
+    result.minimum = origin;
     result.maximum = double(lowest + (last - counts.begin()));
-    result.mean = centre + sum / result.pixels;
-    double differences = 0;
+    result.mean = origin + sum / result.pixels;
+    double squares = 0;
     for (auto count = first; count <= last; ++count) {
         const double difference = double(count - first) - sum / result.pixels;
-        differences += *count * difference * difference;
+        squares += *count * difference * difference;
     }
-    result.deviation = std::sqrt(differences / result.pixels);
+    result.deviation = std::sqrt(squares / result.pixels);
     result.firstCentre = type == rstPixelS16 ? result.minimum : double(lowest);
     const auto begin = type == rstPixelS16 ? first : counts.begin();
     result.counts.assign(begin, type == rstPixelS16 ? last + 1 : std::max(last + 1, begin + 256));
@@ -277,7 +277,7 @@ PixelSummary PixelTally::tableSummary() const {
 }
 
 PixelSummary PixelTally::summary() {
-    if (isTabled(type)) {
+    if (usesTable(type)) {
         flush();
         return tableSummary();
     }

@@ -81,7 +81,7 @@ template <class Source> class BlockReader {
 public:
     explicit BlockReader(const ComPtr<Source>& source) : source(source) {}
 
-    HRESULT read(const Layout& layout, const BlockPosition& position, const BlockVisitor& use) {
+    HRESULT read(const Layout& layout, const BlockPosition& position, const BlockVisitor& visitor) {
         const int64_t x = position.index % layout.across() * layout.columns, y = position.index / layout.across() * layout.rows;
         const int64_t columns = std::min(layout.columns, layout.width - x), rows = std::min(layout.rows, layout.height - y);
         if (!corner) {
@@ -94,7 +94,7 @@ public:
         }
         corner->PutCoords(double(x), double(y));
         RETURN_IF_FAILED(source->Read(corner.get(), block.get()));
-        return use(block.get(), position);
+        return visitor(block.get(), position);
     }
 
 private:
@@ -104,10 +104,10 @@ private:
     int64_t lastColumns = 0, lastRows = 0;
 };
 
-template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources, const Layout& layout, const BlockVisitor& use) {
+template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources, const Layout& layout, const BlockVisitor& visitor) {
     std::vector<BlockReader<Source>> readers(sources.begin(), sources.end());
     return runWorkers(layout.blocks(), int32_t(readers.size()), [&](int64_t index, int32_t worker) {
-        return readers[size_t(worker)].read(layout, {worker, index}, use);
+        return readers[size_t(worker)].read(layout, {worker, index}, visitor);
     });
 }
 
@@ -119,7 +119,7 @@ size_t workersFor(IRasterDataset* dataset, const Layout& layout, int32_t workers
 
 }
 
-HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockVisitor& use) {
+HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockVisitor& visitor) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_INVALIDARG;
     int32_t planes = 1;
@@ -142,10 +142,10 @@ HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockVisitor& use) {
         if (original->Clone(&copy) < 0 || !query<IRaster>(copy)) break;
         sources.push_back(query<IRaster>(copy));
     }
-    return walk(sources, layout, use);
+    return walk(sources, layout, visitor);
 }
 
-HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockVisitor& use) {
+HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockVisitor& visitor) {
     const auto properties = query<IRasterProps>(band);
     const auto pixels = query<IRawPixels>(band);
     if (!properties || !pixels) return E_INVALIDARG;
@@ -153,7 +153,7 @@ HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockVisitor& use) {
     ComPtr<IRasterDataset> dataset;
     band->get_RasterDataset(&dataset);
     RETURN_IF_FAILED(chooseLayout(properties.get(), dataset.get(), 1, layout));
-    return walk(std::vector<ComPtr<IRawPixels>>(workersFor(dataset.get(), layout, workers), pixels), layout, use);
+    return walk(std::vector<ComPtr<IRawPixels>>(workersFor(dataset.get(), layout, workers), pixels), layout, visitor);
 }
 
 }

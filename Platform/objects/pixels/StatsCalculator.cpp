@@ -161,7 +161,7 @@ public:
         return guarded([&] {
             std::vector<Target> targets;
             targets.push_back({result, statsHistogram, {band}});
-            return overRaster(raster, targets);
+            return computeRaster(raster, targets);
         });
     }
     HRESULT Compute(IRaster* raster, IArray* results) override {
@@ -169,7 +169,7 @@ public:
         return guarded([&]() -> HRESULT {
             std::vector<Target> targets;
             RETURN_IF_FAILED(targetsOf(results, 0, targets));
-            return overRaster(raster, targets);
+            return computeRaster(raster, targets);
         });
     }
     HRESULT Compute(IRasterBand* band, VARIANT ignoredValues, int32_t, IStatsHistogram* result) override {
@@ -184,7 +184,7 @@ public:
             rstPixelType type = rstPixelUnknown;
             const auto properties = query<IRasterProps>(band);
             RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
-            const auto walk = [&](int32_t workers, const BlockVisitor& use) { return walkBand(band, workers, use); };
+            const auto walk = [&](int32_t workers, const BlockVisitor& visitor) { return walkBand(band, workers, visitor); };
             RETURN_IF_FAILED(count(targets, type, ignored, usefulWorkers(), walk));
             return statsHistogram->take(targets.front().summary, values, 1, 1, 1);
         });
@@ -196,18 +196,18 @@ public:
             rstPixelType type = rstPixelUnknown;
             RETURN_IF_FAILED(targetsOf(results, std::max(plane, 0), targets));
             RETURN_IF_FAILED(block->get_PixelType(0, &type));
-            RETURN_IF_FAILED(count(targets, type, {}, 1, [&](int32_t, const BlockVisitor& use) { return use(block, {}); }));
+            RETURN_IF_FAILED(count(targets, type, {}, 1, [&](int32_t, const BlockVisitor& visitor) { return visitor(block, {}); }));
             for (const Target& target : targets) RETURN_IF_FAILED(target.result->take(target.summary, Variant(), 1, 1, 1));
             return S_OK;
         });
     }
 
 private:
-    static HRESULT overRaster(IRaster* raster, std::vector<Target>& targets) {
+    static HRESULT computeRaster(IRaster* raster, std::vector<Target>& targets) {
         rstPixelType type = rstPixelUnknown;
         const auto properties = query<IRasterProps>(raster);
         RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
-        const auto walk = [&](int32_t workers, const BlockVisitor& use) { return walkRaster(raster, workers, use); };
+        const auto walk = [&](int32_t workers, const BlockVisitor& visitor) { return walkRaster(raster, workers, visitor); };
         RETURN_IF_FAILED(count(targets, type, {}, usefulWorkers(), walk));
         for (const Target& target : targets) {
             const Sampling sampling = samplingOf(raster, target.planes.front());

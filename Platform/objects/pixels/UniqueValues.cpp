@@ -88,9 +88,9 @@ private:
         std::sort(sorted.begin(), sorted.end());
         isSorted = true;
     }
-    template <class Use> HRESULT at(int32_t index, Use&& use) {
+    template <class Visitor> HRESULT at(int32_t index, Visitor&& visit) {
         if (index < 0 || size_t(index) >= counts.size()) return E_INVALIDARG;
-        return guarded([&] { sort(); use(sorted[index]); });
+        return guarded([&] { sort(); visit(sorted[index]); });
     }
 
     std::unordered_map<double, double> counts;

@@ -41,7 +41,7 @@ public:
 
     // Adds a value, or replaces the value of that name in place and returns the old one.
     Value set(const wchar_t* name, Value value) {
-        if (Value* known = find(name)) return std::exchange(*known, std::move(value));
+        if (Value* oldValue = find(name)) return std::exchange(*oldValue, std::move(value));
         entries.push_back({BString(name ? name : L""), hashOf(name), std::move(value)});
         if (entries.size() * 2 > buckets.size()) index();
         else enter(entries.size() - 1);

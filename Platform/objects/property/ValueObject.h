@@ -21,9 +21,9 @@ public:
         RETURN_IF_FAILED(answer(nullptr, copy));
         return guarded([&] {
             if constexpr (copiesByHand<Self>) {
-                auto made = makeObject<Self>();
-                made->copy(self());
-                *copy = made.detach();
+                auto newObject = makeObject<Self>();
+                newObject->copy(self());
+                *copy = newObject.detach();
             } else {
                 *copy = new Self(self());
             }

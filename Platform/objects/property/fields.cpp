@@ -43,23 +43,23 @@ struct ByAddress {  // holds a reference: a freed address could be reused for an
 };
 
 // Calls use(element value) for each element of an array of plain numbers; false for other arrays.
-template <class Use> bool eachNumber(const void* data, size_t count, VARTYPE type, Use&& use) {
-    const auto useAs = [&](auto element) {
+template <class Visitor> bool eachNumber(const void* data, size_t count, VARTYPE type, Visitor&& visit) {
+    const auto visitAs = [&](auto element) {
         const auto* values = static_cast<const decltype(element)*>(data);
-        for (size_t i = 0; i < count; ++i) use(values[i]);
+        for (size_t i = 0; i < count; ++i) visit(values[i]);
         return true;
     };
     switch (type) {
-        case VT_I1: return useAs(int8_t{});
-        case VT_UI1: return useAs(uint8_t{});
-        case VT_I2: return useAs(int16_t{});
-        case VT_UI2: return useAs(uint16_t{});
-        case VT_I4: case VT_INT: return useAs(int32_t{});
-        case VT_UI4: case VT_UINT: return useAs(uint32_t{});
-        case VT_I8: return useAs(int64_t{});
-        case VT_UI8: return useAs(uint64_t{});
-        case VT_R4: return useAs(float{});
-        case VT_R8: case VT_DATE: return useAs(double{});
+        case VT_I1: return visitAs(int8_t{});
+        case VT_UI1: return visitAs(uint8_t{});
+        case VT_I2: return visitAs(int16_t{});
+        case VT_UI2: return visitAs(uint16_t{});
+        case VT_I4: case VT_INT: return visitAs(int32_t{});
+        case VT_UI4: case VT_UINT: return visitAs(uint32_t{});
+        case VT_I8: return visitAs(int64_t{});
+        case VT_UI8: return visitAs(uint64_t{});
+        case VT_R4: return visitAs(float{});
+        case VT_R8: case VT_DATE: return visitAs(double{});
         default: return false;
     }
 }
@@ -100,7 +100,7 @@ size_t elementCount(SAFEARRAY* array) {
     return count;
 }
 
-HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT&)>& use) {
+HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT&)>& visit) {
     SAFEARRAY* list = !(array.vt & VT_ARRAY) ? nullptr : array.vt & VT_BYREF ? *array.pparray : array.parray;
     void* data = nullptr;
     if (!list || SafeArrayAccessData(list, &data) < 0) return E_INVALIDARG;
@@ -109,11 +109,11 @@ HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARI
     HRESULT result = S_OK;
     for (size_t i = 0; i < count && result == S_OK; ++i) {
         const uint8_t* element = static_cast<const uint8_t*>(data) + i * size;
-        if (type == VT_VARIANT) { result = use(*reinterpret_cast<const VARIANT*>(element)); continue; }
+        if (type == VT_VARIANT) { result = visit(*reinterpret_cast<const VARIANT*>(element)); continue; }
         VARIANT value{};
         value.vt = type;
         std::memcpy(value.bytes, element, size);
-        result = use(value);
+        result = visit(value);
     }
     SafeArrayUnaccessData(list);
     return result;

@@ -45,9 +45,9 @@ inline HRESULT writeValue(IStream* stream, const Variant& value) { return persis
 bool numbersOf(const VARIANT& value, std::vector<double>& numbers);
 size_t elementCount(SAFEARRAY* array);   // over all dimensions
 size_t sizeOfValue(VARTYPE type);          // bytes of one element in memory
-// Calls `use` for each element of an array, with a value that is valid only during the call. The first result other than S_OK ends the
+// Calls `visit` for each element of an array, with a value that is valid only during the call. The first result other than S_OK ends the
 // iteration and is returned. E_INVALIDARG if `array` is not an array.
-HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT& element)>& use);
+HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT& element)>& visit);
 // New one-dimensional arrays.
 Variant arrayValue(const double* values, size_t count);
 Variant arrayValue(const int32_t* values, size_t count);
@@ -107,9 +107,9 @@ template <class T> HRESULT readField(IStream* stream, ComPtr<T>& field) { return
 template <class T> HRESULT writeField(IStream* stream, const std::vector<T>& list) {
     RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(list.size())));
     if constexpr (PlainField<T>) {
-        constexpr size_t most = size_t(1) << 28;
-        for (size_t start = 0; start < list.size(); start += most)
-            RETURN_IF_FAILED(HxStreamWrite(stream, list.data() + start, uint32_t(std::min(most, list.size() - start) * sizeof(T))));
+        constexpr size_t maxCount = size_t(1) << 28;
+        for (size_t start = 0; start < list.size(); start += maxCount)
+            RETURN_IF_FAILED(HxStreamWrite(stream, list.data() + start, uint32_t(std::min(maxCount, list.size() - start) * sizeof(T))));
     }
     else for (const T& element : list) RETURN_IF_FAILED(writeField(stream, element));
     return S_OK;

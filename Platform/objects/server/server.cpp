@@ -16,10 +16,10 @@ namespace {
 
 constexpr int64_t LargestConnectionFile = 1 << 20;
 
-template <class... Out> HRESULT answerNull(HRESULT hr, Out**... out) {
+template <class... Out> HRESULT answerNull(HRESULT status, Out**... out) {
     if (!(out && ...)) return E_POINTER;
     ((*out = nullptr), ...);
-    return hr;
+    return status;
 }
 
 class ServerConnectionManager final : public ComObject<ServerConnectionManager, IServerConnectionManager> {

@@ -94,8 +94,8 @@ public:
 
     const SystemDefinition* definition() override { return system; }
     const VerticalDefinition* verticalDefinition() override {
-        const auto* own = dynamic_cast<const VerticalSystem*>(vertical.get());
-        return own ? own->definition : nullptr;
+        const auto* verticalSystem = dynamic_cast<const VerticalSystem*>(vertical.get());
+        return verticalSystem ? verticalSystem->definition : nullptr;
     }
 
     bool equals(const Self& other) const;

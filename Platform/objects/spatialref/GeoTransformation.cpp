@@ -27,7 +27,7 @@ PJ* threadPipeline(const std::string& text) {
     return pipelines.emplace(text, std::move(pipeline)).first->second.get();
 }
 
-PJ_DIRECTION way(norvTransformDirection direction) { return direction == norvTransformForward ? PJ_FWD : PJ_INV; }
+PJ_DIRECTION toPj(norvTransformDirection direction) { return direction == norvTransformForward ? PJ_FWD : PJ_INV; }
 
 const SystemDefinition* definitionOf(IUnknown* system) {
     const auto definedSystem = query<IDefinedSystem>(system);
@@ -145,7 +145,7 @@ HRESULT DatumPipeline::transform(norvTransformDirection direction, int32_t count
     if (!pipeline) return E_FAIL;
     if (in != out) std::copy_n(in, 2 * size_t(count), out);
     constexpr size_t pair = 2 * sizeof(double);
-    proj_trans_generic(pipeline, way(direction), out, pair, size_t(count), out + 1, pair, size_t(count), nullptr, 0, 0, nullptr, 0, 0);
+    proj_trans_generic(pipeline, toPj(direction), out, pair, size_t(count), out + 1, pair, size_t(count), nullptr, 0, 0, nullptr, 0, 0);
     for (size_t i = 0; i < 2 * size_t(count); ++i)
         if (!std::isfinite(out[i])) out[i] = NAN;
     return S_OK;
@@ -158,7 +158,7 @@ HRESULT DatumPipeline::transform(norvTransformDirection direction, int32_t count
     if (!pipeline) return E_FAIL;
     for (int32_t i = 0; i < count; ++i) {
         const bool hasHeight = !std::isnan(points[i].z);
-        const PJ_COORD moved = proj_trans(pipeline, way(direction), proj_coord(points[i].x, points[i].y, hasHeight ? points[i].z : 0, 0));
+        const PJ_COORD moved = proj_trans(pipeline, toPj(direction), proj_coord(points[i].x, points[i].y, hasHeight ? points[i].z : 0, 0));
         const bool arrived = std::isfinite(moved.xyz.x) && std::isfinite(moved.xyz.y);
         points[i] = arrived ? WKSPointZ{moved.xyz.x, moved.xyz.y, hasHeight ? moved.xyz.z : NAN} : WKSPointZ{NAN, NAN, NAN};
     }

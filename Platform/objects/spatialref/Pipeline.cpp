@@ -39,7 +39,7 @@ struct Pipeline::Cache {
     const Pipeline* last = nullptr;
     int depth = 0;  // finding a route may require another one
 
-    static Cache& own() {
+    static Cache& ofThread() {
         projContext();  // has to outlive the routes
         thread_local Cache cache;
         return cache;
@@ -50,7 +50,7 @@ const Pipeline* Pipeline::between(const SystemDefinition& from, const VerticalDe
                                   const VerticalDefinition* toVertical) {
     const bool heights = fromVertical && toVertical;
     const Key key{from.known, heights ? fromVertical : nullptr, to.known, heights ? toVertical : nullptr};
-    Cache& cache = Cache::own();
+    Cache& cache = Cache::ofThread();
     if (key == cache.lastKey && cache.last) return cache.last;
     auto found = cache.routes.find(key);
     if (found == cache.routes.end()) {

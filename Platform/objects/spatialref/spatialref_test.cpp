@@ -13,9 +13,9 @@ using namespace testing_support;
 namespace {
 
 ComPtr<ISpatialReferenceFactory2> factory() {
-    ComPtr<ISpatialReferenceFactory2> made;
-    EXPECT_EQ(HxCreateInstance(CLSID_SpatialReferenceEnvironment, made), S_OK);
-    return made;
+    ComPtr<ISpatialReferenceFactory2> newFactory;
+    EXPECT_EQ(HxCreateInstance(CLSID_SpatialReferenceEnvironment, newFactory), S_OK);
+    return newFactory;
 }
 ComPtr<ISpatialReference> fromCode(int32_t code) {
     ComPtr<ISpatialReference> reference;

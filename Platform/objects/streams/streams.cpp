@@ -15,10 +15,10 @@ HRESULT HxStreamWrite(IStream* stream, const void* data, uint32_t count) {
 HRESULT HxStreamRead(IStream* stream, void* data, uint32_t count, uint32_t* read) {
     if (read) *read = 0;
     if (!stream) return E_INVALIDARG;
-    uint32_t done = 0;
-    if (count) RETURN_IF_FAILED(stream->Read(data, count, &done));
-    if (read) *read = done;
-    return read || done == count ? S_OK : E_FAIL;
+    uint32_t bytesRead = 0;
+    if (count) RETURN_IF_FAILED(stream->Read(data, count, &bytesRead));
+    if (read) *read = bytesRead;
+    return read || bytesRead == count ? S_OK : E_FAIL;
 }
 
 uint64_t HxStreamLeft(IStream* stream) {

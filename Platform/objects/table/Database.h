@@ -116,7 +116,7 @@ public:
     // A table created by the open transaction disappears if the transaction, or the savepoint in which it was created, is rolled back. The
     // locks of its users are then released, because the next table of that name is a different one.
     void recordCreatedTable(const std::string& table) { made.push_back({table, {}}); }
-    void recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& use);
+    void recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& tableLock);
 
 protected:
     // Milliseconds to wait for the changes of others. shortTimeout applies if isPatient is false: many short changes finish within it.

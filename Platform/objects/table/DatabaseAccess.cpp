@@ -92,18 +92,18 @@ void Database::leaveChange() {
     turn.notify_all();
 }
 
-void Database::recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
+void Database::recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& tableLock) {
     const std::lock_guard guard(mutex);
     const auto last = std::find_if(made.rbegin(), made.rend(), [&](const CreatedTable& item) {
         return sqlite3_stricmp(item.name.c_str(), table.c_str()) == 0;
     });
-    if (last != made.rend()) last->uses.push_back(use);
+    if (last != made.rend()) last->uses.push_back(tableLock);
 }
 
 void Database::releaseCreatedTables(size_t keptCount) {
     for (; made.size() > keptCount; made.pop_back())
         for (const auto& user : made.back().uses)
-            if (const auto use = user.lock()) use->unlock();
+            if (const auto tableLock = user.lock()) tableLock->unlock();
 }
 
 HRESULT Database::contentVersion(int64_t& version) {

@@ -44,20 +44,20 @@ HRESULT failed(const std::string& path) {
 bool writeAll(int descriptor, const void* data, size_t size, int64_t position) {
     const auto* bytes = static_cast<const char*>(data);
     while (size > 0) {
-        const ssize_t done = pwrite(descriptor, bytes, size, position);
-        if (done < 0 && errno == EINTR) continue;
-        if (done <= 0) return false;
-        bytes += done; position += done; size -= size_t(done);
+        const ssize_t bytesWritten = pwrite(descriptor, bytes, size, position);
+        if (bytesWritten < 0 && errno == EINTR) continue;
+        if (bytesWritten <= 0) return false;
+        bytes += bytesWritten; position += bytesWritten; size -= size_t(bytesWritten);
     }
     return true;
 }
 size_t readAll(int descriptor, void* data, size_t size, int64_t position) {
     size_t read = 0;
     while (read < size) {
-        const ssize_t done = pread(descriptor, static_cast<char*>(data) + read, size - read, position + int64_t(read));
-        if (done < 0 && errno == EINTR) continue;
-        if (done <= 0) break;
-        read += size_t(done);
+        const ssize_t bytesRead = pread(descriptor, static_cast<char*>(data) + read, size - read, position + int64_t(read));
+        if (bytesRead < 0 && errno == EINTR) continue;
+        if (bytesRead <= 0) break;
+        read += size_t(bytesRead);
     }
     return read;
 }
@@ -176,10 +176,10 @@ HRESULT DbaseFile::create(const std::string& path, const FieldInfos& fields) {
     if (header.empty()) return E_INVALIDARG;
     const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0) return failed(path);
-    const bool done = writeAll(descriptor, header.data(), header.size(), 0) && writeAll(descriptor, "\x1A", 1, int64_t(header.size()));
-    const HRESULT result = done ? S_OK : failed(path);
+    const bool isWritten = writeAll(descriptor, header.data(), header.size(), 0) && writeAll(descriptor, "\x1A", 1, int64_t(header.size()));
+    const HRESULT result = isWritten ? S_OK : failed(path);
     close(descriptor);
-    if (!done) unlink(path.c_str());
+    if (!isWritten) unlink(path.c_str());
     return result;
 }
 

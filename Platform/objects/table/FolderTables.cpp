@@ -80,8 +80,8 @@ ComPtr<IGeometryDef> describeShapes(void* dataset) {
         found && OSRExportToWkt(found, &text) == OGRERR_NONE && SUCCEEDED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory)))
         factory->CreateFromText(BString(String816(text)), &reference);
     CPLFree(text);
-    const int32_t kind = type == wkbPoint ? 1 : type == wkbMultiPoint ? 2 : type == wkbLineString || type == wkbMultiLineString ? 3 : 4;
-    return makeGeometryDef(kind, wkbHasZ(OGR_L_GetGeomType(layer)), reference.get());
+    const int32_t shape = type == wkbPoint ? 1 : type == wkbMultiPoint ? 2 : type == wkbLineString || type == wkbMultiLineString ? 3 : 4;
+    return makeGeometryDef(shape, wkbHasZ(OGR_L_GetGeomType(layer)), reference.get());
 }
 
 }

@@ -95,8 +95,8 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* reference, int32
         while (nextRow(list)) ids.push_back(sqlite3_column_int(list, 0));
     }
     for (const int32_t id : ids) {
-        ComPtr<ISpatialReference> other;
-        if (findReference(id, &other) == S_OK && sameValue(other, storedReference)) {
+        ComPtr<ISpatialReference> candidate;
+        if (findReference(id, &candidate) == S_OK && sameValue(candidate, storedReference)) {
             *srid = id;
             return change.commit();
         }

@@ -139,11 +139,11 @@ bool lockTable(const std::string& file, bool exclusive, bool isOurs, int maxOthe
                 if (!holdsAny) releaseLock(file, lock);
                 return std::nullopt;
             }
-            const int kind = exclusive ? LOCK_EX : LOCK_SH;
-            if (!isOurs) lock.file = FileLock(file, kind);
+            const int operation = exclusive ? LOCK_EX : LOCK_SH;
+            if (!isOurs) lock.file = FileLock(file, operation);
             else if (lock.file < 0 && !holdsAny) lock.file = openLockFile(file);
             // Without a lock file (disk full, no permission) nothing can exclude us.
-            const bool isFree = lock.file < 0 || TakeLock(lock.file, kind | LOCK_NB);
+            const bool isFree = lock.file < 0 || TakeLock(lock.file, operation | LOCK_NB);
             if (isOurs && !holdsAny && lock.file >= 0 && !isOnDisk(lock.file, file)) {  // deleted by another process
                 lock.file = FileLock();
                 return std::nullopt;

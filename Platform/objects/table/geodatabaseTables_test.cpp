@@ -462,9 +462,9 @@ TEST_F(GeodatabaseTables, TakeShapesOfOtherMaps) {
         field->put_Type(norvFieldGeometry);
         field->putref_GeometryDef(shapes.get());
         fields->AddField(field.get());
-        ComPtr<ITable> made;
-        EXPECT_EQ(query<ITableWorkspace>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, L""_bstr, &made), S_OK);
-        return made;
+        ComPtr<ITable> newTable;
+        EXPECT_EQ(query<ITableWorkspace>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, L""_bstr, &newTable), S_OK);
+        return newTable;
     };
     const auto extentOf = [](const ComPtr<IRow>& row) {
         ComPtr<IGeometry> shape;

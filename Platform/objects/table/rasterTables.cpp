@@ -127,9 +127,9 @@ RasterSnapshot::RasterSnapshot(IWorkspace* workspace) : snapshot(std::make_uniqu
 RasterSnapshot::~RasterSnapshot() = default;
 int64_t RasterSnapshot::version() const { return snapshot->version(); }
 
-HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use) {
+HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& useLock) {
     const auto geodatabase = tablesOf(workspace);
-    return geodatabase && name && *name ? guarded([&] { return geodatabase->lockRaster(name, false, use); }) : E_INVALIDARG;
+    return geodatabase && name && *name ? guarded([&] { return geodatabase->lockRaster(name, false, useLock); }) : E_INVALIDARG;
 }
 HRESULT CountTileChanges(IWorkspace* workspace, const wchar_t* name, int64_t& count) {
     const auto geodatabase = tablesOf(workspace);

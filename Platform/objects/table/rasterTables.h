@@ -60,8 +60,8 @@ private:
 };
 
 // Acquires the lock that every open raster dataset holds, so that nobody else can delete or rename the raster. TABLE_E_LOCKED while the
-// raster is being deleted or renamed. If the change that created the raster is rolled back, the lock is released: `*use` is then false.
-HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use);
+// raster is being deleted or renamed. If the change that created the raster is rolled back, the lock is released: `*useLock` is then false.
+HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& useLock);
 
 // How often tiles of the raster were stored or deleted, by any process.
 HRESULT CountTileChanges(IWorkspace* workspace, const wchar_t* name, int64_t& count);

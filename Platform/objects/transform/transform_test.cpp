@@ -17,9 +17,9 @@ ComPtr<ISpatialReference> referenceOf(int32_t code) {
     return reference;
 }
 ComPtr<IPointCollection> cloud(const std::vector<WKSPoint>& points) {
-    const auto made = create<IPointCollection>(CLSID_Multipoint);
-    made->SetPoints(int32_t(points.size()), points.data());
-    return made;
+    const auto newPoints = create<IPointCollection>(CLSID_Multipoint);
+    newPoints->SetPoints(int32_t(points.size()), points.data());
+    return newPoints;
 }
 WKSPoint moved(const ComPtr<IUnknown>& xform, norvTransformDirection direction, WKSPoint point) {
     EXPECT_EQ(query<IGeodataXform>(xform)->Transform(direction, 1, &point), S_OK);

@@ -46,11 +46,11 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* datasetName, 
         ComPtr<IUnknown> object;
         if (const auto persistent = query<IPersistStream>(datasetName); persistent && path.IsEmpty()) {  // the original stays unchanged
             ComPtr<IDatasetName> copy;
-            GUID kind{};
+            GUID classId{};
             BString text;
-            RETURN_IF_FAILED(persistent->GetClassID(&kind));
+            RETURN_IF_FAILED(persistent->GetClassID(&classId));
             RETURN_IF_FAILED(datasetName->get_Name(&text));
-            RETURN_IF_FAILED(HxCreateInstance(kind, copy));
+            RETURN_IF_FAILED(HxCreateInstance(classId, copy));
             RETURN_IF_FAILED(copy->put_Name(text));
             RETURN_IF_FAILED(copy->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
             name = query<IName>(copy);

@@ -154,19 +154,19 @@ TEST(Geodatabases, TakeStatisticsThatHoldForTheRaster) {
             xform->DefineFromEnvelopes(makeEnvelope(0, 0, 4, 3).get(), makeEnvelope(0, 0, 8, 6).get());
             return query<IRaster2>(raster)->put_GeodataXform(xform.get());
         }, false}};
-    for (const auto& one : cases) {
-        SCOPED_TRACE(String(one.name).ToUtf8());
+    for (const auto& test : cases) {
+        SCOPED_TRACE(String(test.name).ToUtf8());
         const auto source = testing_support::makeDataset();
         ASSERT_EQ(query<IDatasetStatistics>(source)->ComputeStatistics(0), S_OK);
         const auto raster = testing_support::fullRaster(source.get());
-        ASSERT_EQ(one.change(raster.get()), S_OK);
+        ASSERT_EQ(test.change(raster.get()), S_OK);
         ComPtr<IRasterDataset> saved;
         ComPtr<IRasterBand> band;
         VARIANT_BOOL has = VARIANT_FALSE;
-        ASSERT_EQ(rasters->SaveRasterDataset(BString(one.name), raster.get(), nullptr, nullptr, nullptr, nullptr, &saved), S_OK);
+        ASSERT_EQ(rasters->SaveRasterDataset(BString(test.name), raster.get(), nullptr, nullptr, nullptr, nullptr, &saved), S_OK);
         query<IRasterBandCollection>(saved)->Item(0, &band);
         band->HasStatistics(&has);
-        EXPECT_EQ(has != VARIANT_FALSE, one.hold);
+        EXPECT_EQ(has != VARIANT_FALSE, test.hold);
     }
 }
 

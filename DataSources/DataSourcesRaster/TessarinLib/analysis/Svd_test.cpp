@@ -8,9 +8,9 @@ inline namespace tessarin {
 namespace {
 
 SvdMatrix matrix(const std::vector<std::vector<double>>& rows) {
-    SvdMatrix made(int32_t(rows.size()), int32_t(rows[0].size()));
-    for (size_t i = 0; i < rows.size(); ++i) made.SetRow(int32_t(i), rows[i]);
-    return made;
+    SvdMatrix matrix(int32_t(rows.size()), int32_t(rows[0].size()));
+    for (size_t i = 0; i < rows.size(); ++i) matrix.SetRow(int32_t(i), rows[i]);
+    return matrix;
 }
 
 void expectNear(const SvdMatrix& a, const SvdMatrix& b, double tolerance) {

@@ -101,11 +101,11 @@ bool AutoLock::IsGDALDataset(IRaster* raster, String& path) {
     return true;
 }
 
-String AutoLock::Error(String kind, const wchar_t* path) { return String().Format(LoadErrorString(RASTER_E_LOCK), kind, path); }
+String AutoLock::Error(String access, const wchar_t* path) { return String().Format(LoadErrorString(RASTER_E_LOCK), access, path); }
 
-String AutoLock::Error(String kind, IRaster* raster) {
+String AutoLock::Error(String access, IRaster* raster) {
     String path;
-    return IsGDALDataset(raster, path) ? Error(kind, path) : String(L"");
+    return IsGDALDataset(raster, path) ? Error(access, path) : String(L"");
 }
 
 }

@@ -29,7 +29,7 @@ bool open(HKEY root, const String& path, uint32_t access, Key& key) {
     return isMapped && root == HKEY_LOCAL_MACHINE && RegOpenKeyExW(HKEY_CURRENT_USER, mappedPath, access, &key) == ERROR_SUCCESS;
 }
 
-String joined(String path, const wchar_t* part) { return part && *part ? path + L"\\" + part : path; }
+String joinPath(String path, const wchar_t* part) { return part && *part ? path + L"\\" + part : path; }
 
 }
 
@@ -38,7 +38,7 @@ bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& inst
     const String prefix = mappedPath[0] == L'\\' ? L"\\SOFTWARE\\NORV" : L"SOFTWARE\\NORV";
     if (!mappedPath.BeginsWithNoCase(prefix)) return false;
     const String suffix = versioned ? installation.product : installation.product + installation.version;
-    const String key = joined(mappedPath.Left(prefix.Length()), suffix);
+    const String key = joinPath(mappedPath.Left(prefix.Length()), suffix);
     if (mappedPath.BeginsWithNoCase(key) && (mappedPath[key.Length()] == L'\\' || !mappedPath[key.Length()])) return false;
     mappedPath = key + mappedPath.Mid(prefix.Length());
     return true;
@@ -53,7 +53,7 @@ int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar
     *type = 0;
     Key key;
     uint32_t storedType = 0;
-    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
+    if (rootPath.IsEmpty() || !open(root, joinPath(joinPath(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
     if (RegQueryValueExW(key, name, &storedType, data, &capacity) != ERROR_SUCCESS) return 0;  // missing, or too long: it may have grown
     *type = storedType;
     return storedType >= REG_SZ && storedType <= REG_RESOURCE_LIST;
@@ -62,24 +62,24 @@ int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar
 uint32_t RegFileAccess::QueryDataSize(HKEY root, const wchar_t* subKey, const wchar_t* name) {
     Key key;
     uint32_t size = 0;
-    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
+    if (rootPath.IsEmpty() || !open(root, joinPath(joinPath(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
     return RegQueryValueExW(key, name, nullptr, nullptr, &size) == ERROR_SUCCESS ? size : 0;
 }
 
 int32_t RegFileAccess::WriteData2Reg(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t type, const uint8_t* data,
                                      uint32_t size) {
-    Key top, section;
+    Key rootKey, sectionKey;
     String mappedPath;
-    mapPath(joined(sectionPath, subKey), mappedPath);
-    if (rootPath.IsEmpty() || mappedPath.Length() > longestMappedPath || !open(root, rootPath, KEY_READ_WRITE, top)) return 0;
+    mapPath(joinPath(sectionPath, subKey), mappedPath);
+    if (rootPath.IsEmpty() || mappedPath.Length() > longestMappedPath || !open(root, rootPath, KEY_READ_WRITE, rootKey)) return 0;
     uint32_t disposition = 0;
-    if (RegCreateKeyExW(top, mappedPath, KEY_ALL_ACCESS, &section, &disposition) != ERROR_SUCCESS) return 0;
-    return RegSetValueExW(section, name, type, data, size) == ERROR_SUCCESS;
+    if (RegCreateKeyExW(rootKey, mappedPath, KEY_ALL_ACCESS, &sectionKey, &disposition) != ERROR_SUCCESS) return 0;
+    return RegSetValueExW(sectionKey, name, type, data, size) == ERROR_SUCCESS;
 }
 
 int32_t RegFileAccess::DeleteRegData(HKEY root, const wchar_t* subKey, const wchar_t* name) {
     Key key;
-    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_READ_WRITE, key)) return 0;
+    if (rootPath.IsEmpty() || !open(root, joinPath(joinPath(rootPath, sectionPath), subKey), KEY_READ_WRITE, key)) return 0;
     if (subKey) return RegDeleteValueW(key, name) == ERROR_SUCCESS;
     String mappedPath;
     mapPath(name, mappedPath);
@@ -88,7 +88,7 @@ int32_t RegFileAccess::DeleteRegData(HKEY root, const wchar_t* subKey, const wch
 
 int32_t RegFileAccess::EnumeRegKeyValue(HKEY root, const wchar_t* subKey, uint32_t index, wchar_t* nameBuffer, uint32_t& nameLength) {
     Key key;
-    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
+    if (rootPath.IsEmpty() || !open(root, joinPath(joinPath(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
     return RegEnumValueW(key, index, nameBuffer, &nameLength) == ERROR_SUCCESS;
 }
 

@@ -416,7 +416,7 @@ constexpr ErrorMessage errors[]{
     {HRESULT(0x8004807C), {464, L"The ECD file is empty..."}},
 };
 
-constexpr StringResource others[]{
+constexpr StringResource strings[]{
     {20, L"Cannot acquire a schema lock because of an existing lock."},
     {21, L"Cannot acquire a schema lock on '%s' because of an existing lock."},
     {26, L"NATURAL_COLOR_RGB"},
@@ -465,6 +465,6 @@ constexpr StringResource others[]{
 }
 
 std::span<const ErrorMessage> errorMessages() { return errors; }
-std::span<const StringResource> otherStrings() { return others; }
+std::span<const StringResource> otherStrings() { return strings; }
 
 }

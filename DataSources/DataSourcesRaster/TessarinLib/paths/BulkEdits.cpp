@@ -8,14 +8,14 @@ namespace {
 
 // Runs the statement for all identifiers of the set, a thousand at a time.
 HRESULT runBatches(IWorkspace* workspace, const String& prefix, IFIDSet* identifiers, ITrackCancel* tracker) {
-    constexpr int32_t batch = 1000;
+    constexpr int32_t batchSize = 1000;
     for (;;) {
         VARIANT_BOOL goOn = VARIANT_TRUE;
         if (tracker) tracker->Continue(&goOn);
         if (!goOn) return E_ABORT;
         String statement = prefix;
         int32_t count = 0;
-        for (int64_t id = 0; count < batch && identifiers->Next(&id) == S_OK; ++count)
+        for (int64_t id = 0; count < batchSize && identifiers->Next(&id) == S_OK; ++count)
             statement += String().Format(count ? L",%lld" : L"%lld", id);
         if (count == 0) return S_OK;
         RETURN_IF_FAILED(workspace->ExecuteSQL(BString(statement + L" )")));

@@ -23,10 +23,10 @@ bool isOneOf(const wchar_t* text, std::initializer_list<const wchar_t*> names) {
     return false;
 }
 
-bool serves(const String& provider, const String& kind) {
-    return (provider.CompareNoCase(L"azure") == 0 && kind.CompareNoCase(L"az") == 0)
-           || (provider.CompareNoCase(L"google") == 0 && kind.CompareNoCase(L"gs") == 0)
-           || (RasterUtil::IsS3CompatibleProvider(provider) && kind.CompareNoCase(L"s3") == 0);
+bool serves(const String& provider, const String& protocol) {
+    return (provider.CompareNoCase(L"azure") == 0 && protocol.CompareNoCase(L"az") == 0)
+           || (provider.CompareNoCase(L"google") == 0 && protocol.CompareNoCase(L"gs") == 0)
+           || (RasterUtil::IsS3CompatibleProvider(provider) && protocol.CompareNoCase(L"s3") == 0);
 }
 
 ComPtr<IJSONObject> connectionOf(IJSONObject* description) {  // as an object or as a string
@@ -74,14 +74,14 @@ BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connec
     if (!connections || FAILED(connections->get_Count(&count)) || !text.BeginsWithNoCase(L"/vsi")) return nullptr;
     const int32_t first = text.Find(L'/', 4), second = first < 0 ? -1 : text.Find(L'/', first + 1);
     if (first <= 4 || second <= first + 1) return nullptr;
-    const String kind = text.Mid(4, first - 4);
+    const String protocol = text.Mid(4, first - 4);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IJSONObject> connection;
         VARIANT_BOOL found = VARIANT_FALSE;
         if (FAILED(connections->GetObject(i, &connection, &found)) || !connection) return nullptr;
         const String provider = textOf(connection.get(), L"provider"), server = textOf(connection.get(), L"serverPath");
         if (provider.IsEmpty() || server.IsEmpty()) return nullptr;
-        if (serves(provider, kind)) return (server + text.Mid(second)).ToBSTR();
+        if (serves(provider, protocol)) return (server + text.Mid(second)).ToBSTR();
     }
     return nullptr;
 }

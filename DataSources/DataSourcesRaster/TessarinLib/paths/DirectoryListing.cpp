@@ -7,16 +7,16 @@
 inline namespace tessarin {
 
 struct VSIDirectoryCursor::State {
-    String current;
+    String currentPath;
     std::unique_ptr<RegexFilter> filter;
     std::unique_ptr<DirectoryCursor> local;
     ComPtr<ICloudLister> cloud;
 
     bool advance() {
-        current = L"";
+        currentPath = L"";
         if (local) {
             if (!local->Next()) return false;
-            current = local->GetPathName();
+            currentPath = local->GetPathName();
             return true;
         }
         return cloud && cloud->Next() == S_OK && readPath();
@@ -24,13 +24,13 @@ struct VSIDirectoryCursor::State {
     bool readPath() {
         BString path;
         cloud->get_PathName(&path);
-        current = String(path);
+        currentPath = String(path);
         return true;
     }
     bool passes(bool isFolder) const {
-        if (!filter || isFolder || filter->Match(ParseFile(current))) return true;
+        if (!filter || isFolder || filter->Match(ParseFile(currentPath))) return true;
         // a dataset that is a folder of tiles
-        return current.FindNoCase(L".vrk/") > 0 && filter->Match(current.Left(current.Length() - 1));
+        return currentPath.FindNoCase(L".vrk/") > 0 && filter->Match(currentPath.Left(currentPath.Length() - 1));
     }
 };
 
@@ -60,14 +60,14 @@ bool VSIDirectoryCursor::Next() {
 const wchar_t* VSIDirectoryCursor::GetName() {
     if (state->local) return state->local->GetName();
     if (state->cloud) state->readPath();
-    state->current = ParseFile(state->current);
-    return state->current;
+    state->currentPath = ParseFile(state->currentPath);
+    return state->currentPath;
 }
 
 const wchar_t* VSIDirectoryCursor::GetPathName() {
     if (state->local) return state->local->GetPathName();
     if (state->cloud) state->readPath();
-    return state->current;
+    return state->currentPath;
 }
 
 bool VSIDirectoryCursor::IsDirectory() {

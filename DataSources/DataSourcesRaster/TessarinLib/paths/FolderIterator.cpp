@@ -85,7 +85,7 @@ struct ListedPath {
     bool isFolder, isHidden;
 };
 
-std::deque<ListedPath> listFolder(const String& path, RasterFolder& kind) {
+std::deque<ListedPath> listFolder(const String& path, RasterFolder& rasterFolder) {
     std::deque<ListedPath> entries;
     FileSystemPath start(path);
     start.AppendFile(L"");
@@ -95,7 +95,7 @@ std::deque<ListedPath> listFolder(const String& path, RasterFolder& kind) {
     while (cursor.Next()) {
         if (cursor.IsDots()) continue;
         const bool isFolder = cursor.IsDirectory(), isHidden = cursor.IsHidden();
-        if (!isHidden) kind.addEntry(cursor.GetName(), isFolder);
+        if (!isHidden) rasterFolder.addEntry(cursor.GetName(), isFolder);
         ListedPath& entry = entries.emplace_back(String(), isFolder, isHidden);
         entry.path.Reserve(folder.Length() + int32_t(std::wcslen(cursor.GetName())));
         (entry.path += folder) += cursor.GetName();
@@ -103,9 +103,9 @@ std::deque<ListedPath> listFolder(const String& path, RasterFolder& kind) {
     return entries;
 }
 
-bool isRasterFolder(const String& path, const RasterFolder& kind) {
+bool isRasterFolder(const String& path, const RasterFolder& rasterFolder) {
     if (FileSystemPath(path).GetFile()[0] == L'.') return false;  // hidden
-    return kind.isRaster() || (!IsExtCheckingEnabled() && IsRasterFile(path, attributeFolder));
+    return rasterFolder.isRaster() || (!IsExtCheckingEnabled() && IsRasterFile(path, attributeFolder));
 }
 
 }
@@ -194,10 +194,10 @@ struct FolderIterator::State {
                 pending.pop_front();
             }
             const bool isFolder = FileSystemPath(currentPath).IsDirectory();
-            RasterFolder kind(currentPath);
+            RasterFolder rasterFolder(currentPath);
             std::deque<ListedPath> entries;
-            if (isFolder) entries = listFolder(currentPath, kind);
-            if (!isFolder || (rastersOnly && isRasterFolder(currentPath, kind))) {
+            if (isFolder) entries = listFolder(currentPath, rasterFolder);
+            if (!isFolder || (rastersOnly && isRasterFolder(currentPath, rasterFolder))) {
                 const Entry entry = isFolder ? Entry{currentPath, false, true} : makeEntry(currentPath, false);
                 if (!addEntry(entry) || !deliver(batch)) break;
                 continue;

@@ -13,9 +13,9 @@ namespace {
 
 ComPtr<IRasterFunctionArguments> newArguments() { return createObject<IRasterFunctionArguments>(CLSID_RasterFunctionArguments); }
 
-String resources(const wchar_t* kind) {
+String resources(const wchar_t* subfolder) {
     FileSystemPath path(GetInstallationPath());
-    for (const wchar_t* folder : {L"Resources", L"Raster", kind}) path.AppendFile(folder);
+    for (const wchar_t* folder : {L"Resources", L"Raster", subfolder}) path.AppendFile(folder);
     return path.Text();
 }
 

@@ -180,20 +180,20 @@ HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t*
 HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second, IMultidimensionalDefinition** result) {
     if (!result) return E_POINTER;
     if (!first || !second) return ComPtr<IMultidimensionalDefinition>(first ? first : second).copyTo(result);
-    const auto common = newDefinition();
-    if (!common) return E_FAIL;
+    const auto commonItems = newDefinition();
+    if (!commonItems) return E_FAIL;
     eachItem(first, [&](IDimensionalDefinition* a) {
         const auto range = query<IDimensionalIntersection>(a);
         eachItem(second, [&](IDimensionalDefinition* b) {
             ComPtr<IDimensionalDefinition> intersection;
             const HRESULT status = range ? range->Intersect(b, &intersection) : E_FAIL;
-            if (status == RASTER_E_DIMENSIONS) common->Add(a);
-            else if (SUCCEEDED(status) && intersection) common->Add(intersection.get());
+            if (status == RASTER_E_DIMENSIONS) commonItems->Add(a);
+            else if (SUCCEEDED(status) && intersection) commonItems->Add(intersection.get());
             return false;
         });
         return false;
     });
-    return common.copyTo(result);
+    return commonItems.copyTo(result);
 }
 
 HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable) {
@@ -215,8 +215,8 @@ HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDe
         VARIANT_BOOL equal = VARIANT_FALSE;
         first->get_Item(i, &a);
         second->get_Item(i, &b);
-        const auto comparable = query<IClone>(a), other = query<IClone>(b);
-        if (!comparable || !other || FAILED(comparable->IsEqual(other.get(), &equal)) || !equal) return S_FALSE;
+        const auto cloneA = query<IClone>(a), cloneB = query<IClone>(b);
+        if (!cloneA || !cloneB || FAILED(cloneA->IsEqual(cloneB.get(), &equal)) || !equal) return S_FALSE;
     }
     return S_OK;
 }

@@ -175,13 +175,13 @@ String GetRelativePath(const wchar_t* path, const wchar_t* base) {
     const DelimitedList folders(file.GetPath(true), L"\\/", true), baseFolders(base, L"\\/", true);
     const bool hasDrive = path[1] == L':';  // drives are case-insensitive
     const auto isSame = [hasDrive](const String& a, const String& b) { return hasDrive ? a.CompareNoCase(b) == 0 : a == b; };
-    int32_t common = 0;
-    while (common < std::min(folders.Count(), baseFolders.Count()) && isSame(folders.Item(common), baseFolders.Item(common))) ++common;
-    if (common == 0) return String(path);
+    int32_t depth = 0;
+    while (depth < std::min(folders.Count(), baseFolders.Count()) && isSame(folders.Item(depth), baseFolders.Item(depth))) ++depth;
+    if (depth == 0) return String(path);
     const wchar_t separator[]{separatorOf(path), 0};
     String relative(L"");
-    for (int32_t i = common; i < baseFolders.Count(); ++i) relative += String(L"..") + separator;
-    for (int32_t i = common; i < folders.Count(); ++i) relative += folders.Item(i) + separator;
+    for (int32_t i = depth; i < baseFolders.Count(); ++i) relative += String(L"..") + separator;
+    for (int32_t i = depth; i < folders.Count(); ++i) relative += folders.Item(i) + separator;
     return relative + file.GetFile();
 }
 

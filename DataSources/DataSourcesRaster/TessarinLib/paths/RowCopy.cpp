@@ -35,7 +35,7 @@ struct PixelGrid {
         if (SUCCEEDED(info->get_CellSize(&cell)) && cell) cell->QueryCoords(&cellWidth, &cellHeight);
     }
 
-    Variant toText(IGeometry* shape) const {  // pixel positions as JSON, in a blob
+    Variant toJsonBlob(IGeometry* shape) const {  // pixel positions as JSON, in a blob
         if (cellWidth != 0) RasterUtil::Transform(left, top, cellWidth, cellHeight, norvTransformReverse, shape);
         const auto converter = createObject<IJSONConverterGeometry>(CLSID_JSONConverterGeometry);
         const auto writer = createObject<IJSONWriter>(CLSID_JSONWriter);
@@ -75,7 +75,7 @@ String textOption(IPropertySet* options, const wchar_t* name) {
 struct Column {  // of the target
     ComPtr<IField> field;
     BString name;
-    int32_t source;
+    int32_t sourceIndex;
     bool wantsShape;  // as pixel positions
     Variant constant;
     Variant missing;  // for rows without a value, which would otherwise keep the previous row's
@@ -85,10 +85,10 @@ Variant missingValue(IField* field, IRowBuffer* row, int32_t index) {
     VARIANT null{};
     null.vt = VT_NULL;
     VARIANT_BOOL isNullable = VARIANT_TRUE;
-    Variant initial;
+    Variant defaultValue;
     if (field) field->get_IsNullable(&isNullable);
-    if (!isNullable) row->get_Value(index, &initial);  // a new row has the field's default
-    return initial.IsEmpty() ? Variant(null) : initial;
+    if (!isNullable) row->get_Value(index, &defaultValue);  // a new row has the field's default
+    return defaultValue.IsEmpty() ? Variant(null) : defaultValue;
 }
 
 }
@@ -130,14 +130,14 @@ HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target) {
     RETURN_IF_FAILED(target->get_Fields(&targetFields));
     RETURN_IF_FAILED(targetFields->get_FieldCount(&count));
     const String caption = textOption(options, L"Caption");
-    BaseArray<int32_t> map;
+    BaseArray<int32_t> fieldMap;
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IField> field;
         BString name;
         int32_t index = -1;
         if (SUCCEEDED(targetFields->get_Field(i, &field)) && field && SUCCEEDED(field->get_Name(&name)))
             sourceFields->FindField(!caption.IsEmpty() && caption.CompareNoCase(name) == 0 ? L"Caption"_bstr : BSTR(name), &index);
-        map.Append(index >= 0 && isEditable(targetFields.get(), i) ? index : -1);
+        fieldMap.Append(index >= 0 && isEditable(targetFields.get(), i) ? index : -1);
     }
     ComPtr<ISpatialReference> reference;
     ComPtr<ICursor> inserter;
@@ -145,7 +145,7 @@ HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target) {
     if (const auto geoDataset = query<IGeoDataset>(target)) geoDataset->get_SpatialReference(&reference);
     RETURN_IF_FAILED(target->Insert(VARIANT_TRUE, &inserter));
     RETURN_IF_FAILED(target->CreateRowBuffer(&row));
-    return CopyRows(source, row.get(), reference.get(), options, map, inserter.get());
+    return CopyRows(source, row.get(), reference.get(), options, fieldMap, inserter.get());
 }
 
 HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options, BaseArray<int32_t>& fieldMap,
@@ -161,7 +161,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         fields->get_Field(i, &column.field);
         if (column.field) column.field->get_Name(&column.name);
         column.missing = missingValue(column.field.get(), row, i);
-        if (column.source < 0 && options) {
+        if (column.sourceIndex < 0 && options) {
             column.wantsShape = CompareNoCase(column.name, L"IShape") == 0;
             options->GetProperty(column.name, &column.constant);
         }
@@ -178,18 +178,18 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         ComPtr<IGeometry> shape;
         for (int32_t i = 0; i < fieldMap.Count(); ++i) {
             const Column& column = columns[size_t(i)];
-            if (column.source < 0 && !options) continue;
-            if (column.source >= 0 && storedValues && storedValues->TakeValue(i, from.get(), column.source) == S_OK) continue;
+            if (column.sourceIndex < 0 && !options) continue;
+            if (column.sourceIndex >= 0 && storedValues && storedValues->TakeValue(i, from.get(), column.sourceIndex) == S_OK) continue;
             Variant value;
-            if (column.source < 0) value = column.wantsShape && shape ? grid.toText(shape.get()) : column.constant;
+            if (column.sourceIndex < 0) value = column.wantsShape && shape ? grid.toJsonBlob(shape.get()) : column.constant;
             else {
-                RETURN_IF_FAILED(from->get_Value(column.source, &value));
+                RETURN_IF_FAILED(from->get_Value(column.sourceIndex, &value));
                 if (const auto geometry = grid.reference ? query<IGeometry>(value.Object()) : nullptr) {
                     RETURN_IF_FAILED(CloneAs(geometry.get(), &shape));
                     RETURN_IF_FAILED(projectShape(geometry.get(), grid.reference.get(), reference, column.field.get()));
                 }
             }
-            if (value.IsEmpty() && column.source < 0 && !column.wantsShape) continue;  // no row has a value here
+            if (value.IsEmpty() && column.sourceIndex < 0 && !column.wantsShape) continue;  // no row has a value here
             HRESULT writeStatus = row->put_Value(i, value.IsEmpty() || value.vt == VT_NULL ? column.missing : value);
             if (writeStatus == TABLE_E_VALUE_REFUSED) writeStatus = row->put_Value(i, column.missing);
             if (FAILED(writeStatus) && writeStatus != TABLE_E_VALUE_REFUSED) return writeStatus;

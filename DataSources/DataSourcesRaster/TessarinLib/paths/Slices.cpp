@@ -31,9 +31,9 @@ bool matches(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* re
         const auto range = itemOf(request, i);
         bool found = false;
         for (int32_t k = 0; k < sliceCount && !found; ++k) {
-            ComPtr<IDimensionalDefinition> common;
+            ComPtr<IDimensionalDefinition> intersection;
             const auto value = query<IDimensionalIntersection>(itemOf(slice, k));
-            found = value && SUCCEEDED(value->Intersect(range.get(), &common)) && common;
+            found = value && SUCCEEDED(value->Intersect(range.get(), &intersection)) && intersection;
         }
         if (!found) return false;
     }

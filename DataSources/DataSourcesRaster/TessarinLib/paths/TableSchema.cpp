@@ -30,10 +30,10 @@ void forbidSpacesAndQuotes(IFieldChecker* checker) {
 
 int32_t databaseKind(IFeatureClass* catalog) {
     ComPtr<IWorkspace> workspace;
-    int32_t kind = 0;
+    int32_t dbmsKind = 0;
     if (const auto dataset = query<IDataset>(catalog)) dataset->get_Workspace(&workspace);
-    if (const auto database = query<IDbmsKind>(workspace)) database->get_DbmsKind(&kind);
-    return kind;
+    if (const auto database = query<IDbmsKind>(workspace)) database->get_DbmsKind(&dbmsKind);
+    return dbmsKind;
 }
 
 int32_t find(IFields* fields, const wchar_t* name) {
@@ -161,16 +161,16 @@ HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometr
 
 bool IsEmptyCatalog(IFeatureClass* catalog) {
     if (!catalog) return true;
-    const int32_t kind = databaseKind(catalog);
+    const int32_t dbmsKind = databaseKind(catalog);
     int64_t count = 0;
-    if (kind != sqlServer && kind != postgreSql && SUCCEEDED(catalog->FeatureCount(nullptr, &count)) && count > 0) return false;
+    if (dbmsKind != sqlServer && dbmsKind != postgreSql && SUCCEEDED(catalog->FeatureCount(nullptr, &count)) && count > 0) return false;
     const auto filter = createObject<IQueryFilter>(CLSID_QueryFilter);  // counting is slow in these two databases: one row is enough
     BString identifier;
     catalog->get_OIDFieldName(&identifier);
-    if (filter && kind == postgreSql) {
+    if (filter && dbmsKind == postgreSql) {
         filter->put_SubFields(identifier);
         if (const auto extras = query<IQueryFilterExtras>(filter)) extras->put_PostfixClause(L"fetch first row only"_bstr);
-    } else if (filter && kind == sqlServer) filter->put_SubFields(BString(L"top 1 " + String(identifier)));
+    } else if (filter && dbmsKind == sqlServer) filter->put_SubFields(BString(L"top 1 " + String(identifier)));
     ComPtr<ICursor> rows;
     ComPtr<IRow> row;
     return !(SUCCEEDED(catalog->Search(filter.get(), VARIANT_FALSE, &rows)) && rows && rows->NextRow(&row) == S_OK && row);

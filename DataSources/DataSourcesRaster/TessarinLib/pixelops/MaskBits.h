@@ -66,12 +66,12 @@ template <class Operation> PIXEL_INLINE void combineBytes(uint8_t* target, const
     if (shift != 0) {  // eight bytes at a time, with the bits that cross into a neighbour masked out
         const uint64_t left = 0x0101010101010101u * (0xFF << shift & 0xFF), right = ~left;
         for (; i + 8 <= count; i += 8) {
-            uint64_t here, next, old;
-            std::memcpy(&here, source + i, 8);
-            std::memcpy(&next, source + i + 1, 8);
-            std::memcpy(&old, target + i, 8);
-            old = Operation::combine(old, (here << shift & left) | (next >> (8 - shift) & right));
-            std::memcpy(target + i, &old, 8);
+            uint64_t bytes, nextBytes, targetBytes;
+            std::memcpy(&bytes, source + i, 8);
+            std::memcpy(&nextBytes, source + i + 1, 8);
+            std::memcpy(&targetBytes, target + i, 8);
+            targetBytes = Operation::combine(targetBytes, (bytes << shift & left) | (nextBytes >> (8 - shift) & right));
+            std::memcpy(target + i, &targetBytes, 8);
         }
         for (; i < count; ++i) target[i] = Operation::combine(target[i], uint8_t(source[i] << shift | source[i + 1] >> (8 - shift)));
     }

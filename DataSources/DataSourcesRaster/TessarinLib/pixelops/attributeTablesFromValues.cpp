@@ -349,14 +349,14 @@ HRESULT ReduceColormapToMatchingValues(IRasterColormap* colormap, IUniqueValues*
         to.values.push_back(from.values[i]);
         to.colors.push_back(from.colors[i]);
     }
-    ComPtr<IRasterColormap> reduced;
+    ComPtr<IRasterColormap> newColormap;
     Variant colorArray, valueArray;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterColormap, reduced));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterColormap, newColormap));
     RETURN_IF_FAILED(makeArray(to.colors, &colorArray));
     RETURN_IF_FAILED(makeArray(to.values, &valueArray));
-    RETURN_IF_FAILED(reduced->put_Colors(colorArray));
-    RETURN_IF_FAILED(reduced->put_Values(valueArray));
-    return reduced.copyTo(result);
+    RETURN_IF_FAILED(newColormap->put_Colors(colorArray));
+    RETURN_IF_FAILED(newColormap->put_Values(valueArray));
+    return newColormap.copyTo(result);
 }
 
 }

@@ -44,8 +44,8 @@ template <class Target, class Source> PIXEL_INLINE Target convertValue(Source x)
         constexpr float end = 2147483648.0f;  // no float lies between the largest integer and this
         float value = x == x ? x : 0;
         value = value > -end ? value : -end;
-        const float whole = std::floor(value);
-        return value < end ? int32_t(whole) + (value - whole >= 0.5f) : TargetLimits::max();
+        const float integer = std::floor(value);
+        return value < end ? int32_t(integer) + (value - integer >= 0.5f) : TargetLimits::max();
     } else {
         using F = std::conditional_t<sizeof(Target) == 4, double, Source>;
         constexpr F low = TargetLimits::min(), high = TargetLimits::max();

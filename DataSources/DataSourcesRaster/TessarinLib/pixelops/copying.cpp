@@ -44,9 +44,9 @@ void copyWindow(const PixelPlane& source, const PixelPlane& target, size_t pixel
 
 // Copies value by value, for blocks whose pixels pack different numbers of values.
 void copyValues(const PixelPlane& source, const PixelPlane& target, size_t valueSize, const Window& window,
-                const std::vector<int32_t>& values) {
+                const std::vector<int32_t>& sourceValues) {
     for (int32_t slot = 0; slot < target.values; ++slot) {
-        const int32_t value = size_t(slot) < values.size() ? values[slot] : slot;
+        const int32_t value = size_t(slot) < sourceValues.size() ? sourceValues[slot] : slot;
         if (value < 0 || value >= source.values) continue;
         for (int32_t row = 0; row < window.height; ++row) {
             const uint8_t* from = source.as<uint8_t>()
@@ -77,9 +77,9 @@ Window clip(int32_t x, int32_t y, int32_t width, int32_t height, int32_t sourceW
 template <class T> void sliceValues(const T* source, T* target, const uint8_t* mask, size_t count, size_t values) {
     for (size_t start = 0; start < count; start += 64) {
         const size_t n = std::min<size_t>(64, count - start);
-        const uint64_t valid = mask ? MaskBits::read(mask, start, n) : MaskBits::all;
-        if (valid >= MaskBits::first(n)) for (size_t i = start; i < start + n; ++i) target[i] = source[i * values];
-        else for (uint64_t remaining = valid; remaining; remaining &= remaining - 1) {
+        const uint64_t validBits = mask ? MaskBits::read(mask, start, n) : MaskBits::all;
+        if (validBits >= MaskBits::first(n)) for (size_t i = start; i < start + n; ++i) target[i] = source[i * values];
+        else for (uint64_t remaining = validBits; remaining; remaining &= remaining - 1) {
             const size_t i = start + 63 - std::countr_zero(remaining);
             target[i] = source[i * values];
         }

@@ -64,19 +64,19 @@ protected:
         } else return T(kind < 5 ? between(0, 1) * 200 : between(-8, 260));
     }
     ComPtr<IPixelBlock> block(int32_t bands, int32_t width, int32_t height, int32_t type) {
-        ComPtr<IPixelBlockInit> made;
-        EXPECT_EQ(HxCreateInstance(CLSID_PixelBlock, made), S_OK);
-        EXPECT_EQ(made->Initialize(bands, width, height, rstPixelType(type)), S_OK);
+        ComPtr<IPixelBlockInit> newBlock;
+        EXPECT_EQ(HxCreateInstance(CLSID_PixelBlock, newBlock), S_OK);
+        EXPECT_EQ(newBlock->Initialize(bands, width, height, rstPixelType(type)), S_OK);
         const int32_t density = between(0, 3);  // all valid, many, few, none
         for (int32_t band = 0; band < bands; ++band) {
-            const PixelPlane plane = planeOf(made.get(), band);
+            const PixelPlane plane = planeOf(newBlock.get(), band);
             visitElementType(plane.type, [&](auto zero) {
                 for (size_t i = 0; i < plane.count() * plane.values; ++i) plane.as<decltype(zero)>()[i] = pixel<decltype(zero)>();
             });
             for (size_t i = 0; i < plane.count(); ++i)
                 if (between(1, 3) <= density) plane.setValid(i, false);
         }
-        return query<IPixelBlock>(made);
+        return query<IPixelBlock>(newBlock);
     }
     ComPtr<IPixelBlock> block(int32_t width, int32_t height) { return block(1, width, height, GetParam()); }
 };

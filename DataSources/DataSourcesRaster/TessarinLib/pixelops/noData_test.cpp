@@ -34,10 +34,10 @@ TEST(NoData, takesTheSmallestFittingType) {
                  {1e10, rstPixelS32, VT_R8}, {5e9, rstPixelU32, VT_R8}, {-7, rstPixelU32, VT_I1}, {3, rstPixelU32, VT_UI4},
                  {7, rstPixelF32, VT_R4},    {3, rstPixelD12, VT_EMPTY}};
     for (const auto& [number, type, expected] : cases) {
-        Variant made;
-        EXPECT_EQ(MakeNoData(number, type, made), S_OK);
-        EXPECT_EQ(made.vt, expected) << number << " as type " << type;
-        EXPECT_EQ(double(made), expected == VT_EMPTY ? 0 : expected == VT_R8 || expected == VT_R4 ? number : std::trunc(number));
+        Variant noData;
+        EXPECT_EQ(MakeNoData(number, type, noData), S_OK);
+        EXPECT_EQ(noData.vt, expected) << number << " as type " << type;
+        EXPECT_EQ(double(noData), expected == VT_EMPTY ? 0 : expected == VT_R8 || expected == VT_R4 ? number : std::trunc(number));
     }
 }
 
@@ -57,13 +57,13 @@ TEST(NoData, makesOneArrayForAllBands) {
         BaseArray<VARIANT> list;
         for (const Variant& each : values) list.Append(each);
         VARTYPE type = VT_EMPTY;
-        Variant made;
-        ASSERT_EQ(MakeNoData(list, type, made, pixels), S_OK);
+        Variant noData;
+        ASSERT_EQ(MakeNoData(list, type, noData, pixels), S_OK);
         EXPECT_EQ(type, expectedType);
-        EXPECT_EQ(made.vt, VT_ARRAY | expectedType);
+        EXPECT_EQ(noData.vt, VT_ARRAY | expectedType);
         for (size_t band = 0; band < expected.size() + 2; ++band) {  // the last element also applies to further bands
             Variant element;
-            EXPECT_EQ(GetNoDataElement(made, int32_t(band), element), S_OK);
+            EXPECT_EQ(GetNoDataElement(noData, int32_t(band), element), S_OK);
             EXPECT_EQ(double(element), expected[std::min(band, expected.size() - 1)]);
         }
     }
@@ -74,13 +74,13 @@ TEST(NoData, takesNumbersForEachBandOnly) {
     const Variant seven(int32_t(7));
     list.Append(seven);
     VARTYPE type = VT_BSTR;
-    Variant made, element;
-    EXPECT_EQ(MakeNoData(list, type, made), S_OK);
-    EXPECT_TRUE(made.IsEmpty());
+    Variant noData, element;
+    EXPECT_EQ(MakeNoData(list, type, noData), S_OK);
+    EXPECT_TRUE(noData.IsEmpty());
     const SAFEARRAYBOUND table[] = {{2, 0}, {1, 0}};
-    made.vt = VT_ARRAY | VT_R8;
-    made.parray = SafeArrayCreate(VT_R8, 2, table);
-    EXPECT_EQ(GetNoDataElement(made, 0, element), E_FAIL);
+    noData.vt = VT_ARRAY | VT_R8;
+    noData.parray = SafeArrayCreate(VT_R8, 2, table);
+    EXPECT_EQ(GetNoDataElement(noData, 0, element), E_FAIL);
 }
 
 TEST(NoData, convertsOnlyWhatFits) {

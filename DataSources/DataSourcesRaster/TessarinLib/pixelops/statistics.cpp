@@ -259,8 +259,8 @@ HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
     auto raster = query<IRaster>(bands);
     auto dataset = query<IRasterDataset>(bands);
     if (const auto source = raster ? query<IRaster2>(raster) : nullptr) source->get_RasterDataset(&dataset);
-    double current = 0, cellSize = 0;
-    if (const auto resolutions = query<IMultiresolutionDataset>(dataset)) resolutions->get_CellSize(&current, &cellSize);
+    double currentSize = 0, cellSize = 0;
+    if (const auto resolutions = query<IMultiresolutionDataset>(dataset)) resolutions->get_CellSize(&currentSize, &cellSize);
 
     RasterUtil::CreateRasterHelper helper;
     if (!raster) {

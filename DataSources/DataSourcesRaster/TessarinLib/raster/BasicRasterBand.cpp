@@ -10,10 +10,10 @@ using namespace rasterobject;
 
 namespace {
 
-// Calls the dataset through interface I; returns `missing` if it does not implement it.
-template <class I, class Call> HRESULT use(IRasterDataset* dataset, HRESULT missing, Call call) {
+// Calls the dataset through interface I; returns `fallback` if it does not implement it.
+template <class I, class Call> HRESULT ask(IRasterDataset* dataset, HRESULT fallback, Call call) {
     const auto target = query<I>(dataset);
-    return target ? call(*target) : missing;
+    return target ? call(*target) : fallback;
 }
 
 }
@@ -28,14 +28,14 @@ uint32_t BasicRasterBand::InternalAddRef() {
 
 uint32_t BasicRasterBand::InternalRelease() {
     IRasterDataset* const owner = rasterDataset;
-    const uint32_t left = refCount.drop();
-    if (left == 0) {
+    const uint32_t newCount = refCount.drop();
+    if (newCount == 0) {
         refCount.add();  // releasing references that are taken during destruction must not delete it again
         delete this;
     } else if (owner) {
         owner->Release();  // may destroy the band, too
     }
-    return left;
+    return newCount;
 }
 
 double BasicRasterBand::Round(double value) { return std::floor(value + 0.5); }
@@ -55,7 +55,7 @@ HRESULT BasicRasterBand::get_Subsets(IEnumDataset** subsets) { return answer(nul
 
 HRESULT BasicRasterBand::get_Workspace(IWorkspace** workspace) {
     RETURN_IF_FAILED(answer(nullptr, workspace));
-    return use<IDataset>(rasterDataset, E_FAIL, [&](IDataset& dataset) { return dataset.get_Workspace(workspace); });
+    return ask<IDataset>(rasterDataset, E_FAIL, [&](IDataset& dataset) { return dataset.get_Workspace(workspace); });
 }
 
 HRESULT BasicRasterBand::get_PropertySet(IPropertySet** properties) {
@@ -200,16 +200,16 @@ HRESULT BasicRasterBand::get_Domain(IPolygon** result) {
 }
 
 HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* present) {
-    return use<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_Present(present); });
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_Present(present); });
 }
 HRESULT BasicRasterBand::put_MinimumSize(IPnt* size) {
-    return use<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.put_MinimumSize(size); });
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.put_MinimumSize(size); });
 }
 HRESULT BasicRasterBand::get_MinimumSize(IPnt** size) {
-    return use<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_MinimumSize(size); });
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_MinimumSize(size); });
 }
 HRESULT BasicRasterBand::Create() {
-    return use<IRasterPyramid>(rasterDataset, E_FAIL, [](IRasterPyramid& pyramid) { return pyramid.Create(); });
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [](IRasterPyramid& pyramid) { return pyramid.Create(); });
 }
 
 // IRasterBandImpl, except for statistics
@@ -225,58 +225,58 @@ HRESULT BasicRasterBand::put_DisplayName(BSTR text) { lock.replace(displayName, 
 
 HRESULT BasicRasterBand::get_BandIndex(int32_t* index) {
     RETURN_IF_FAILED(answer(-1, index));
-    return use<IRasterBandCollection>(rasterDataset, E_FAIL,
+    return ask<IRasterBandCollection>(rasterDataset, E_FAIL,
                                       [&](IRasterBandCollection& bands) { return bands.get_BandIndex(BString(name), index); });
 }
 
 // IMultidimensionalDataset3, IMultidimensionalRasterDataset
 
 HRESULT BasicRasterBand::putref_MultidimensionalInfo(IMultidimensionalInfo* info) {
-    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
                                          [&](auto& dataset) { return dataset.putref_MultidimensionalInfo(info); });
 }
 HRESULT BasicRasterBand::get_MultidimensionalInfo(IMultidimensionalInfo** info) {
-    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_MultidimensionalInfo(info); });
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_MultidimensionalInfo(info); });
 }
 HRESULT BasicRasterBand::get_IsMultidimensional(VARIANT_BOOL* is) {
-    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_IsMultidimensional(is); });
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_IsMultidimensional(is); });
 }
 HRESULT BasicRasterBand::ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) {
-    return use<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
                                          [&](auto& dataset) { return dataset.ConstructQueryExpression(definition, whereClause); });
 }
 HRESULT BasicRasterBand::RenameVariable(BSTR oldName, BSTR newName, IPropertySet* properties) {
-    return use<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.RenameVariable(oldName, newName, properties); });
 }
 HRESULT BasicRasterBand::RemoveVariable(BSTR variable) {
-    return use<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RemoveVariable(variable); });
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RemoveVariable(variable); });
 }
 HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) {
-    return use<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.AddDimension(dimension, variable, value, properties); });
 }
 HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double minimum, double maximum, IPropertySet* properties) {
-    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) {
         return dataset.AddDimension(dimension, variable, minimum, maximum, properties);
     });
 }
 HRESULT BasicRasterBand::AppendSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
-    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendSlices(source, variables); });
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendSlices(source, variables); });
 }
 HRESULT BasicRasterBand::PutVariableAttributes(BSTR variable, IPropertySet* attributes) {
-    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.PutVariableAttributes(variable, attributes); });
 }
 HRESULT BasicRasterBand::ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
-    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
                                           [&](auto& dataset) { return dataset.ReplaceSlices(source, variables); });
 }
 HRESULT BasicRasterBand::AppendVariables(IMultidimensionalDataset2* source) {
-    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendVariables(source); });
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendVariables(source); });
 }
 HRESULT BasicRasterBand::RemoveDimension() {
-    return use<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [](auto& dataset) { return dataset.RemoveDimension(); });
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [](auto& dataset) { return dataset.RemoveDimension(); });
 }
 
 HRESULT BasicRasterBand::CreateRasters(IArray** rasters) {

@@ -198,10 +198,10 @@ protected:
     mutable ObjectLock lock;  // protects every member that can be replaced
 
 private:
-    template <class T> HRESULT loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*ofVariable)(BSTR, T**));
+    template <class T> HRESULT loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*getter)(BSTR, T**));
     template <class T> HRESULT replaceOwn(uint32_t part, ComPtr<T>& member, T* object);
     template <class T>
-    HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*get)(T**), T** result);
+    HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& variableItem, HRESULT (BasicRasterBand::*get)(T**), T** result);
     template <class Array, class T> HRESULT findInVariable(const wchar_t* variable, const wchar_t* property, ComPtr<T>& found);
     template <class Array, class T>
     HRESULT storeInVariable(const wchar_t* variable, const wchar_t* property, const GUID& arrayClass, uint32_t part, T* object);

@@ -16,7 +16,7 @@ bool isEveryVariable(const wchar_t* variable) { return !variable || !*variable |
 
 // Loading and replacing
 
-template <class T> HRESULT BasicRasterBand::loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*ofVariable)(BSTR, T**)) {
+template <class T> HRESULT BasicRasterBand::loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*getter)(BSTR, T**)) {
     const std::lock_guard guard(lock);
     if (flags & part) return S_OK;
     flags |= part;
@@ -24,7 +24,7 @@ template <class T> HRESULT BasicRasterBand::loadOnce(uint32_t part, ComPtr<T>& m
         flags |= bandFlag(part);
     } else {
         ComPtr<T> variableObject;
-        (this->*ofVariable)(L"*"_bstr, &variableObject);
+        (this->*getter)(L"*"_bstr, &variableObject);
         member = variableObject;
     }
     return S_OK;
@@ -169,26 +169,26 @@ HRESULT BasicRasterBand::findInVariable(const wchar_t* variable, const wchar_t* 
 }
 
 // The band's own object takes precedence over that of a variable unless the variable was named.
-template <class T> HRESULT BasicRasterBand::choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable,
+template <class T> HRESULT BasicRasterBand::choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& variableItem,
                                                    HRESULT (BasicRasterBand::*get)(T**), T** result) {
-    if (lock.copy(flags) & bandFlag(part) && (!ofVariable || isEveryVariable(variable))) return (this->*get)(result);
-    return ofVariable ? answer(ofVariable, result) : S_FALSE;
+    if (lock.copy(flags) & bandFlag(part) && (!variableItem || isEveryVariable(variable))) return (this->*get)(result);
+    return variableItem ? answer(variableItem, result) : S_FALSE;
 }
 
 HRESULT BasicRasterBand::get_Statistics(BSTR variable, IRasterStatistics** result) {
     if (!result) return E_POINTER;
-    ComPtr<IRasterStatistics> ofVariable;
-    RETURN_IF_FAILED(findInVariable<IRasterStatisticsArray>(variable, L"Statistics", ofVariable));
+    ComPtr<IRasterStatistics> variableStatistics;
+    RETURN_IF_FAILED(findInVariable<IRasterStatisticsArray>(variable, L"Statistics", variableStatistics));
     InitializeStats();
-    return choose<IRasterStatistics>(statisticsPart, variable, ofVariable, &BasicRasterBand::get_Statistics, result);
+    return choose<IRasterStatistics>(statisticsPart, variable, variableStatistics, &BasicRasterBand::get_Statistics, result);
 }
 
 HRESULT BasicRasterBand::get_Histogram(BSTR variable, IRasterHistogram** result) {
     if (!result) return E_POINTER;
-    ComPtr<IRasterHistogram> ofVariable;
-    RETURN_IF_FAILED(findInVariable<IRasterHistogramArray>(variable, L"Histograms", ofVariable));
+    ComPtr<IRasterHistogram> variableHistogram;
+    RETURN_IF_FAILED(findInVariable<IRasterHistogramArray>(variable, L"Histograms", variableHistogram));
     InitializeHistogram();
-    return choose<IRasterHistogram>(histogramPart, variable, ofVariable, &BasicRasterBand::get_Histogram, result);
+    return choose<IRasterHistogram>(histogramPart, variable, variableHistogram, &BasicRasterBand::get_Histogram, result);
 }
 
 HRESULT BasicRasterBand::get_Colormap(BSTR variable, IRasterColormap** result) {
@@ -273,10 +273,10 @@ HRESULT BasicRasterBand::ComputeNoDataValue(VARIANT* value) {
     if (value->vt != VT_EMPTY) return S_OK;
     ComPtr<IRasterStatistics> stats;
     get_Statistics(&stats);
-    int32_t skippedColumns = 0, skippedRows = 0;
+    int32_t columnStep = 0, rowStep = 0;
     double minimum = 0.0, maximum = 0.0;
-    if (stats && SUCCEEDED(stats->get_SkipFactorX(&skippedColumns)) && SUCCEEDED(stats->get_SkipFactorY(&skippedRows))
-        && skippedColumns == 1 && skippedRows == 1 && SUCCEEDED(stats->get_Minimum(&minimum)) && SUCCEEDED(stats->get_Maximum(&maximum)))
+    if (stats && SUCCEEDED(stats->get_SkipFactorX(&columnStep)) && SUCCEEDED(stats->get_SkipFactorY(&rowStep))
+        && columnStep == 1 && rowStep == 1 && SUCCEEDED(stats->get_Minimum(&minimum)) && SUCCEEDED(stats->get_Maximum(&maximum)))
         ::ComputeNoDataValue(pixelType, minimum, maximum, value);
     return value->vt == VT_EMPTY ? ::GetNoDataValue(pixelType, value) : S_OK;
 }

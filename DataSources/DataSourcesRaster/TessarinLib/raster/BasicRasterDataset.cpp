@@ -124,9 +124,9 @@ HRESULT BasicRasterDataset::CreateFullRaster(IRaster** raster) {
 
 HRESULT BasicRasterDataset::CreateRasters(IMultidimensionalInfo* info, IArray** rasters) {
     RETURN_IF_FAILED(answer(nullptr, rasters));
-    const auto source = query<IMultidimensionalInfo2>(info);
+    const auto info2 = query<IMultidimensionalInfo2>(info);
     ComPtr<IArray> slices, sliceRasters;
-    if (!source || source->GetAllSlices(&slices) != S_OK || !slices) return E_INVALIDARG;
+    if (!info2 || info2->GetAllSlices(&slices) != S_OK || !slices) return E_INVALIDARG;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, sliceRasters));
     int32_t count = 0;
     slices->get_Count(&count);
@@ -302,10 +302,10 @@ HRESULT BasicRasterDataset::AdjustPixeBlock(IPixelBlock* block, int32_t columns,
     if (!block) return E_INVALIDARG;
     const BlockShape shape = shapeOf(block);
     if (shape.width >= columns && shape.height >= rows) return answer(ComPtr(block), adjustedBlock);
-    ComPtr<IPixelBlock> larger;
-    if (FAILED(makeBlock(shape.planes, std::max(shape.width, columns), std::max(shape.height, rows), shape.type, larger))) return E_FAIL;
-    RETURN_IF_FAILED(::Copy(0, 0, block, larger.get()));
-    return answer(larger, adjustedBlock);
+    ComPtr<IPixelBlock> newBlock;
+    if (FAILED(makeBlock(shape.planes, std::max(shape.width, columns), std::max(shape.height, rows), shape.type, newBlock))) return E_FAIL;
+    RETURN_IF_FAILED(::Copy(0, 0, block, newBlock.get()));
+    return answer(newBlock, adjustedBlock);
 }
 
 HRESULT BasicRasterDataset::ReadBlock(int32_t, int32_t, int32_t, IPixelBlock*) { return E_NOTIMPL; }

@@ -122,10 +122,10 @@ HRESULT BasicRasterDataset::CopyTo(BSTR folder, int16_t asFunction, IDataset** d
     ComPtr<IWorkspace> target;
     ComPtr<IDataset> copy;
     RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(folder, &target));
-    ComPtr<IRasterDataset> existing;
+    ComPtr<IRasterDataset> existingDataset;
     if (const auto opener = query<IRasterWorkspace>(target);
-        opener && SUCCEEDED(opener->OpenRasterDataset(BString(fileName), &existing)) && existing)
-        return answer(query<IDataset>(existing), dataset);
+        opener && SUCCEEDED(opener->OpenRasterDataset(BString(fileName), &existingDataset)) && existingDataset)
+        return answer(query<IDataset>(existingDataset), dataset);
 
     VARIANT_BOOL canCopy = VARIANT_FALSE;
     if (query<IGdalDataset>(this)) CanCopy(&canCopy);

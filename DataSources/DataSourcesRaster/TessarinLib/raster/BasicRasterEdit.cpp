@@ -93,13 +93,13 @@ HRESULT BasicRaster::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t le
     return guarded([&]() -> HRESULT {
         const int32_t planes = shapeOf(block).planes;
         if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
-        ComPtr<IPixelBlock> work;
-        RETURN_IF_FAILED(PreparePixelBlock(block, &work));
+        ComPtr<IPixelBlock> bandBlock;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &bandBlock));
         for (int32_t i = 0; i < bands.Count(); ++i) {
             const auto storage = query<IRawBlocks>(bands[i]);
             if (!storage) return E_NOINTERFACE;
-            RETURN_IF_FAILED(storage->ReadBlock(blockColumn, blockRow, 0, work.get()));
-            if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(work.get(), 0, block, i));
+            RETURN_IF_FAILED(storage->ReadBlock(blockColumn, blockRow, 0, bandBlock.get()));
+            if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(bandBlock.get(), 0, block, i));
         }
         return S_OK;
     });
@@ -110,13 +110,13 @@ HRESULT BasicRaster::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t l
         const int32_t planes = shapeOf(block).planes;
         if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
         const PixelChange change;
-        ComPtr<IPixelBlock> work;
-        RETURN_IF_FAILED(PreparePixelBlock(block, &work));
+        ComPtr<IPixelBlock> bandBlock;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &bandBlock));
         for (int32_t i = 0; i < bands.Count(); ++i) {
             const auto storage = query<IRawBlocks>(bands[i]);
             if (!storage) return E_NOINTERFACE;
-            if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(block, i, work.get(), 0));
-            RETURN_IF_FAILED(storage->WriteBlock(blockColumn, blockRow, 0, work.get()));
+            if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(block, i, bandBlock.get(), 0));
+            RETURN_IF_FAILED(storage->WriteBlock(blockColumn, blockRow, 0, bandBlock.get()));
         }
         return S_OK;
     });
@@ -216,8 +216,8 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
     return guarded([&]() -> HRESULT {
         std::vector<double> numbers;
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
-        ComPtr<IPixelBlock> work;
-        RETURN_IF_FAILED(makeBlock(1, 1, 1, pixelType, work));
+        ComPtr<IPixelBlock> pixelBlock;
+        RETURN_IF_FAILED(makeBlock(1, 1, 1, pixelType, pixelBlock));
         // Positions outside the raster are ignored.
         if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
@@ -233,7 +233,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         for (int32_t i = 0; i < count; ++i) {
             const auto pixels = query<IRawPixels>(bands[i]);
             const ComPtr<IPnt>& corner = corners[size_t(i)];
-            const PixelPlane plane = planeOf(work.get(), 0);
+            const PixelPlane plane = planeOf(pixelBlock.get(), 0);
             if (!pixels || !plane) return E_NOINTERFACE;
             double number = numbers[i];
             const bool erase = std::isnan(number);
@@ -244,7 +244,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
                 if (bandNoData.IsNumeric()) number = double(bandNoData);
             }
             // Types that cannot hold a plain number keep their value.
-            RETURN_IF_FAILED(pixels->Read(corner.get(), work.get()));
+            RETURN_IF_FAILED(pixels->Read(corner.get(), pixelBlock.get()));
             const bool isWritten = visitElementType(plane.type, [&](auto element) {
                 using T = decltype(element);
                 if constexpr (std::is_integral_v<T>) *plane.as<T>() = T(saturated<int64_t>(number));  // keeps the low bits
@@ -252,7 +252,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
             });
             if (plane.mask && erase) plane.mask[0] &= 0x7F;
             else if (plane.mask && isWritten) plane.mask[0] |= 0x80;
-            RETURN_IF_FAILED(pixels->Write(corner.get(), work.get()));
+            RETURN_IF_FAILED(pixels->Write(corner.get(), pixelBlock.get()));
         }
         return S_OK;
     });

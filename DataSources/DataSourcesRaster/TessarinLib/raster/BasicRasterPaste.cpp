@@ -66,7 +66,7 @@ struct Target {
     std::vector<std::vector<WKSPoint>> corners;  // position of the raster on each band
     bool keepsGaps = false;  // the source is rotated, or crosses the map's edge and thus spans the map: its missing pixels are not pasted
     ComPtr<IPnt> corner{};
-    ComPtr<IPixelBlock> work{};
+    ComPtr<IPixelBlock> planeBlock{};
 
     // A block whose first pixel is at column x and row y. Pixels outside the raster are not written.
     HRESULT Write(IPixelBlock* block, double x, double y) {
@@ -81,9 +81,9 @@ struct Target {
             if (!pixels) return E_NOINTERFACE;
             ComPtr<IPixelBlock> plane = block;
             if (bands.Count() > 1 || !isInside) {
-                RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
-                RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block, work.get()));
-                plane = work;
+                RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, planeBlock));
+                RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block, planeBlock.get()));
+                plane = planeBlock;
             }
             // The band's own NoData value applies, not the source's. Masking also writes it to all invalid pixels: this is done in a copy.
             const Variant noDataValue = noDataOf(bands[i].get());

@@ -155,8 +155,8 @@ ComPtr<IGeodataXform> copyOfXform(IGeodataXform* xform) {  // the transform itse
 HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<IGeodataXform>& result) {
     ComPtr<IGeodataXform> inner = xform;
     if (auto wrapper = query<IXformWrapper>(xform)) {
-        ComPtr<IGeodataXform> wrapped;
-        if (SUCCEEDED(wrapper->get_Xform(&wrapped)) && wrapped) inner = wrapped;
+        ComPtr<IGeodataXform> wrappedXform;
+        if (SUCCEEDED(wrapper->get_Xform(&wrappedXform)) && wrappedXform) inner = wrappedXform;
     }
     inner = copyOfXform(inner.get());
     ComPtr<IXformChain> chain = query<IXformChain>(inner);

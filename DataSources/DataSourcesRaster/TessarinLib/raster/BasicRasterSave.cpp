@@ -217,11 +217,11 @@ public:
         if (cube->get_RasterCount(&slices) != S_OK) hasPixels = true;  // plain data
         else if (cube->get_MultidimensionalDefinition(&definition) != S_OK) return S_OK;
         else if (slices > 0) hasPixels = true;
-        else if (unmatched.IsEmpty()) unmatched = selectionText(definition.get());
+        else if (unmatchedSelection.IsEmpty()) unmatchedSelection = selectionText(definition.get());
         return S_OK;
     }
     bool hasPixels = false;
-    String unmatched;
+    String unmatchedSelection;
 
 private:
     static String selectionText(IMultidimensionalDefinition* definition) {
@@ -262,7 +262,7 @@ HRESULT refuseEmptySelection(BasicRaster& raster) {
         ForeachDataset(band.get(), &selections);
         if (cube->get_MultidimensionalDefinition(&definition) != S_OK && selections.hasPixels) return S_OK;
     }
-    return refuse(E_INVALIDARG, L"No slice matches the selection" + selections.unmatched);
+    return refuse(E_INVALIDARG, L"No slice matches the selection" + selections.unmatchedSelection);
 }
 
 // Fails if there are several slices, since only one would be saved.

@@ -70,14 +70,14 @@ HRESULT FilteredRaster::ReadFiltered(IPnt* topLeft, IPixelBlock* block) {
     if (preparation) preparation->PrepareBlock(corner.get(), shape.width, shape.height);
 
     RETURN_IF_FAILED(ReadBasic(corner.get(), target.get()));
-    int32_t bypassed = pixelFilter ? 0 : 1;
-    if (auto bypass = query<IPixelFilterBypass>(filter); bypass && !bypassed) bypass->get_IsBypassed(&bypassed);
-    if (!bypassed) RETURN_IF_FAILED(filter->Filter(target.get()));
+    int32_t isBypassed = pixelFilter ? 0 : 1;
+    if (auto bypass = query<IPixelFilterBypass>(filter); bypass && !isBypassed) bypass->get_IsBypassed(&isBypassed);
+    if (!isBypassed) RETURN_IF_FAILED(filter->Filter(target.get()));
     if (isEnlarged) {
         if (region) region->Transform(1, 0, -originColumn, 0, 1, -originRow);
         RETURN_IF_FAILED(Subset(originColumn, originRow, target.get(), block));
     }
-    if (bypassed) return S_OK;
+    if (isBypassed) return S_OK;
 
     // The filter may have computed the NoData value, or NaN.
     const VARIANT& noData = GetNoData();

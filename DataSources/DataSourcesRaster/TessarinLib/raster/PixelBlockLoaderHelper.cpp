@@ -12,10 +12,10 @@ int32_t packedBits(rstPixelType type) { return type >= rstPixelU1 && type <= rst
 
 // Packs pixels of 1, 2 or 4 bits, which take a byte each; the first pixel gets the highest bits. With 1 bit, all values except 0 become 1.
 void packRow(const uint8_t* pixels, int32_t count, int32_t bits, uint8_t* packed) {
-    const uint8_t low = uint8_t((1 << bits) - 1);
+    const uint8_t valueMask = uint8_t((1 << bits) - 1);
     std::memset(packed, 0, (int64_t(count) * bits + 7) / 8);
     for (int32_t i = 0; i < count; ++i) {
-        const uint8_t value = bits == 1 ? pixels[i] != 0 : pixels[i] & low;
+        const uint8_t value = bits == 1 ? pixels[i] != 0 : pixels[i] & valueMask;
         const int64_t position = int64_t(i) * bits;
         packed[position / 8] |= uint8_t(value << (8 - bits - position % 8));
     }

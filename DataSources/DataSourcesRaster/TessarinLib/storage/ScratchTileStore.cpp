@@ -73,12 +73,12 @@ HRESULT WrensTempRasterDs::writeTile(int32_t row, int32_t column, IPixelBlock* t
     SafeArrayOwner bytes;
     RETURN_IF_FAILED(converter->Export(tile, 0, &bytes.array));
     void* data = nullptr;
-    int32_t last = -1;
-    RETURN_IF_FAILED(SafeArrayGetUBound(bytes.array, 1, &last));
+    int32_t lastIndex = -1;
+    RETURN_IF_FAILED(SafeArrayGetUBound(bytes.array, 1, &lastIndex));
     RETURN_IF_FAILED(SafeArrayAccessData(bytes.array, &data));
     const String path = rowPath + String().Format(L"%d.bin", column), newPath = path + L".new";
     File file(newPath);
-    const bool isWritten = file.Create(1, 0) && file.Write(data, last + 1) == last + 1;
+    const bool isWritten = file.Create(1, 0) && file.Write(data, lastIndex + 1) == lastIndex + 1;
     SafeArrayUnaccessData(bytes.array);
     if (!file.Close() || !isWritten) {
         DeleteFileW(newPath);
@@ -90,7 +90,7 @@ HRESULT WrensTempRasterDs::writeTile(int32_t row, int32_t column, IPixelBlock* t
 }
 
 // Calls use(row, column, tile, x, y) for each tile that the block touches, (x, y) being the block's corner in the tile.
-template <class Use> HRESULT WrensTempRasterDs::forEachTile(IPnt* origin, IPixelBlock* block, const Use& use) {
+template <class Visit> HRESULT WrensTempRasterDs::forEachTile(IPnt* origin, IPixelBlock* block, const Visit& visit) {
     const auto shape = shapeOf(block);
     double left = 0, top = 0;
     RETURN_IF_FAILED(origin->QueryCoords(&left, &top));
@@ -103,7 +103,7 @@ template <class Use> HRESULT WrensTempRasterDs::forEachTile(IPnt* origin, IPixel
     RETURN_IF_FAILED(makeBlock(shape.planes, tileSize, tileSize, shape.type, tile));
     for (int32_t row = int32_t(y0 / tileSize); int64_t(row) * tileSize < y1; ++row)
         for (int32_t column = int32_t(x0 / tileSize); int64_t(column) * tileSize < x1; ++column)
-            RETURN_IF_FAILED(use(row, column, tile.get(), int32_t(x - int64_t(column) * tileSize), int32_t(y - int64_t(row) * tileSize)));
+            RETURN_IF_FAILED(visit(row, column, tile.get(), int32_t(x - int64_t(column) * tileSize), int32_t(y - int64_t(row) * tileSize)));
     return S_OK;
 }
 

@@ -21,7 +21,7 @@ public:
     void Clear();  // deletes the folder
 
 private:
-    template <class Use> HRESULT forEachTile(IPnt* origin, IPixelBlock* block, const Use& use);
+    template <class Visit> HRESULT forEachTile(IPnt* origin, IPixelBlock* block, const Visit& visit);
     HRESULT readTile(int32_t row, int32_t column, IPixelBlock* tile);  // S_FALSE if the tile was never written
     HRESULT writeTile(int32_t row, int32_t column, IPixelBlock* tile);
     String rowFolder(int32_t row) const { return String().Format(L"%sdir%d/", folder, row); }

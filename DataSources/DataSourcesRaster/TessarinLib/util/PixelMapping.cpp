@@ -6,15 +6,15 @@ namespace {
 
 // The transformed point, with the attribute of the original one.
 template <class Move> HRESULT convertPoint(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result, Move&& move) {
-    const auto source = query<IRaster2>(raster);
-    if (!source || !point) return E_INVALIDARG;
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2 || !point) return E_INVALIDARG;
     if (!result) return E_POINTER;
     ComPtr<IPoint> position;
     double x = 0, y = 0;
     RETURN_IF_FAILED(point->get_Point(&position));
     if (!position) return E_INVALIDARG;
     RETURN_IF_FAILED(position->QueryCoords(&x, &y));
-    RETURN_IF_FAILED(move(source.get(), x, y));
+    RETURN_IF_FAILED(move(raster2.get(), x, y));
     const auto newPoint = makePoint(x, y);
     const auto feature = createObject<IImageFeaturePoint>(CLSID_ImageFeaturePoint);
     Variant attribute;
@@ -33,16 +33,16 @@ int32_t bandCount(IRaster* raster) {
 }
 
 // The value of a missing pixel is empty.
-bool hasValue(IRaster2* source, int32_t band, int32_t column, int32_t row, Variant& value) {
-    return source->GetPixelValue(band, column, row, value.Out()) == S_OK && !value.IsEmpty();
+bool hasValue(IRaster2* raster2, int32_t band, int32_t column, int32_t row, Variant& value) {
+    return raster2->GetPixelValue(band, column, row, value.Out()) == S_OK && !value.IsEmpty();
 }
 
 }
 
 HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
-    return convertPoint(raster, point, result, [](IRaster2* source, double& x, double& y) -> HRESULT {
+    return convertPoint(raster, point, result, [](IRaster2* raster2, double& x, double& y) -> HRESULT {
         int32_t column = 0, row = 0;
-        RETURN_IF_FAILED(source->MapToPixel(x, y, &column, &row));
+        RETURN_IF_FAILED(raster2->MapToPixel(x, y, &column, &row));
         x = column;
         y = row;
         return S_OK;
@@ -50,29 +50,29 @@ HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoin
 }
 
 HRESULT PixelToMap(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
-    return convertPoint(raster, point, result, [](IRaster2* source, double& x, double& y) {
-        return source->PixelToMap(saturated<int32_t>(x), saturated<int32_t>(y), &x, &y);
+    return convertPoint(raster, point, result, [](IRaster2* raster2, double& x, double& y) {
+        return raster2->PixelToMap(saturated<int32_t>(x), saturated<int32_t>(y), &x, &y);
     });
 }
 
 HRESULT GetPixelValues(IRaster* raster, double x, double y, BaseArray<double>& values) {
-    const auto source = query<IRaster2>(raster);
-    if (!source) return E_INVALIDARG;
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2) return E_INVALIDARG;
     int32_t column = 0, row = 0;
-    RETURN_IF_FAILED(source->MapToPixel(x, y, &column, &row));
+    RETURN_IF_FAILED(raster2->MapToPixel(x, y, &column, &row));
     HRESULT result = E_FAIL;
     for (int32_t band = 0, count = bandCount(raster); band < count; ++band) {
         Variant value, number;
-        if (hasValue(source.get(), band, column, row, value)) result = S_OK;
+        if (hasValue(raster2.get(), band, column, row, value)) result = S_OK;
         values.Append(SUCCEEDED(VariantChangeTypeEx(&number, &value, 0, 0, VT_R8)) ? number.dblVal : 0);
     }
     return result;
 }
 
 bool IsEmptyRaster(IRaster* raster) {
-    const auto source = query<IRaster2>(raster);
+    const auto raster2 = query<IRaster2>(raster);
     const auto grid = query<IRasterProps>(raster);
-    if (!source || !grid) return true;
+    if (!raster2 || !grid) return true;
     int32_t width = 0, height = 0;
     grid->get_Width(&width);
     grid->get_Height(&height);
@@ -80,21 +80,21 @@ bool IsEmptyRaster(IRaster* raster) {
     const auto isEmpty = [&](int32_t column, int32_t row) {
         for (int32_t band = 0; band < bands; ++band) {
             Variant value;
-            if (!hasValue(source.get(), band, column, row, value)) return true;
+            if (!hasValue(raster2.get(), band, column, row, value)) return true;
         }
         return false;
     };
-    const int corners = isEmpty(width - 1, height - 1) + isEmpty(0, height - 1) + isEmpty(width - 1, 0) + isEmpty(0, 0);
-    return corners >= 2 && isEmpty(width / 2, height / 2);
+    const int emptyCorners = isEmpty(width - 1, height - 1) + isEmpty(0, height - 1) + isEmpty(width - 1, 0) + isEmpty(0, 0);
+    return emptyCorners >= 2 && isEmpty(width / 2, height / 2);
 }
 
 HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset) {
     if (!dataset) return E_POINTER;
-    const auto source = query<IRaster2>(raster);
-    if (!source) return E_INVALIDARG;
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2) return E_INVALIDARG;
     *dataset = nullptr;
     ComPtr<IRasterDataset> rasterDataset;
-    source->get_RasterDataset(&rasterDataset);
+    raster2->get_RasterDataset(&rasterDataset);
     if (const auto functionDataset = query<IFunctionRasterDataset>(rasterDataset) ? query<IDataset>(rasterDataset) : nullptr) {
         ComPtr<IName> name;  // opened again, since the bands of the caller's dataset would be in image coordinates, too
         ComPtr<IUnknown> object;

@@ -8,11 +8,11 @@ inline namespace tessarin {
 
 namespace {
 
-HRESULT projectPoints(IPointCollection* points, ISpatialReference* pointsReference, ISpatialReference* target) {
+HRESULT projectPoints(IPointCollection* points, ISpatialReference* pointsReference, ISpatialReference* targetReference) {
     const auto shape = query<IGeometry>(points);
     if (!shape) return E_NOINTERFACE;
     RETURN_IF_FAILED(shape->putref_SpatialReference(pointsReference));
-    return shape->Project(target);
+    return shape->Project(targetReference);
 }
 
 ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
@@ -41,20 +41,20 @@ bool isAdjustment(IPointCollection* source, IPointCollection* target) {
         return WKSEnvelope{left->x, bottom->y, right->x, top->y};
     };
     const WKSEnvelope from = boxOf(source), to = boxOf(target);
-    const double size = std::max(from.xmax - from.xmin, from.ymax - from.ymin), other = std::max(to.xmax - to.xmin, to.ymax - to.ymin);
+    const double fromSize = std::max(from.xmax - from.xmin, from.ymax - from.ymin), toSize = std::max(to.xmax - to.xmin, to.ymax - to.ymin);
     const double shift = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax))
                          / 2;
     constexpr double maxScale = 4;
-    return size <= maxScale * other && other <= maxScale * size && shift <= size + other;
+    return fromSize <= maxScale * toSize && toSize <= maxScale * fromSize && shift <= fromSize + toSize;
 }
 
-HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* xformReference, ISpatialReference* target,
-                 ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
+HRESULT makeControlPoints(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* xformReference, ISpatialReference* targetReference,
+                          ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
     if (!extent) return E_INVALIDARG;
     ComPtr<IEnvelope> area;
     WKSEnvelope box;
     RETURN_IF_FAILED(CloneAs(extent, &area));
-    RETURN_IF_FAILED(area->putref_SpatialReference(target));
+    RETURN_IF_FAILED(area->putref_SpatialReference(targetReference));
     RETURN_IF_FAILED(area->Project(xformReference));
     RETURN_IF_FAILED(area->QueryWKSEnvelope(&box));
     WKSPoint points[]{{box.xmin, box.ymin},
@@ -84,11 +84,11 @@ template <class Change> HRESULT changeVertices(IPointCollection* points, Change&
 
 }
 
-HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* extent) {
-    if (!xform || !target) return E_INVALIDARG;
+HRESULT Project(IGeodataXform* xform, ISpatialReference* targetReference, IEnvelope* extent) {
+    if (!xform || !targetReference) return E_INVALIDARG;
     ComPtr<ISpatialReference> xformReference;
     RETURN_IF_FAILED(xform->get_SpatialReference(&xformReference));
-    if (!IsValidSpatialReference(xformReference.get())) return xform->putref_SpatialReference(target);
+    if (!IsValidSpatialReference(xformReference.get())) return xform->putref_SpatialReference(targetReference);
 
     const auto polynomial = query<IPolynomialXform>(xform);
     const auto projective = query<IProjectiveXform>(xform);
@@ -96,7 +96,7 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
     ComPtr<IPointCollection> from, to;
     if (polynomial) polynomial->get_ControlPoints(&from, &to);
     else projective->get_ControlPoints(&from, &to);
-    if (!from || !to) RETURN_IF_FAILED(pointsOf(xform, extent, xformReference.get(), target, from, to));
+    if (!from || !to) RETURN_IF_FAILED(makeControlPoints(xform, extent, xformReference.get(), targetReference, from, to));
     else if (isPixelToMap(from.get(), to.get())) return E_INVALIDARG;
     else {  // the transform's own points are unchanged until it is defined again
         ComPtr<IPointCollection> fromCopy, toCopy;
@@ -106,8 +106,8 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
         to = toCopy;
     }
     if (!isAdjustment(from.get(), to.get())) return E_INVALIDARG;
-    RETURN_IF_FAILED(projectPoints(from.get(), xformReference.get(), target));
-    RETURN_IF_FAILED(projectPoints(to.get(), xformReference.get(), target));
+    RETURN_IF_FAILED(projectPoints(from.get(), xformReference.get(), targetReference));
+    RETURN_IF_FAILED(projectPoints(to.get(), xformReference.get(), targetReference));
     if (!polynomial) return projective->DefineFromControlPoints(from.get(), to.get());
     int32_t order = 1;
     polynomial->get_Order(&order);

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-String join(const wchar_t* first, const wchar_t* second) { return String().Format(L"( %s ) AND ( %s )", first, second); }
+String joinWithAnd(const wchar_t* first, const wchar_t* second) { return String().Format(L"( %s ) AND ( %s )", first, second); }
 
 struct FilterParts {
     BString fields, clause;
@@ -19,19 +19,19 @@ struct FilterParts {
         filter->get_SubFields(&fields);
         filter->get_WhereClause(&clause);
         if (const auto set = query<IQueryFilterIds>(filter)) set->get_FIDSet(&ids);
-        const auto spatial = query<ISpatialFilter>(filter);
-        if (!spatial) return;
-        spatial->get_Geometry(&geometry);
-        spatial->get_SpatialRelationship(&relationship);
+        const auto spatialFilter = query<ISpatialFilter>(filter);
+        if (!spatialFilter) return;
+        spatialFilter->get_Geometry(&geometry);
+        spatialFilter->get_SpatialRelationship(&relationship);
         VARIANT_BOOL flag = VARIANT_FALSE;
-        if (const auto mark = query<IFilterFlag>(geometry)) mark->get_FilterFlag(&flag);
+        if (const auto filterFlag = query<IFilterFlag>(geometry)) filterFlag->get_FilterFlag(&flag);
         isFlagged = flag != VARIANT_FALSE;
     }
     bool wantsAllFields() const { return fields.IsEmpty() || fields == L"*"_bstr; }
     bool canCombine() const { return relationship == 1 || relationship == 2; }
 };
 
-void mark(IGeometry* geometry) {
+void setFilterFlag(IGeometry* geometry) {
     if (const auto flag = query<IFilterFlag>(geometry)) flag->put_FilterFlag(VARIANT_TRUE);
 }
 
@@ -75,10 +75,10 @@ HRESULT copyOf(IQueryFilter* filter, IQueryFilter** result) {
     ComPtr<IUnknown> copy;
     RETURN_IF_FAILED(CloneObject(filter, &copy));  // without a filter, every row would be selected
     if (parts.isFlagged)
-        if (const auto spatial = query<ISpatialFilter>(copy)) {
+        if (const auto spatialFilter = query<ISpatialFilter>(copy)) {
             ComPtr<IGeometry> geometry;
-            spatial->get_Geometry(&geometry);
-            mark(geometry.get());
+            spatialFilter->get_Geometry(&geometry);
+            setFilterFlag(geometry.get());
         }
     return query<IQueryFilter>(copy).copyTo(result);
 }
@@ -88,7 +88,7 @@ HRESULT copyOf(IQueryFilter* filter, IQueryFilter** result) {
 BString CombineQueryExpression(BString first, BString second) {
     if (first.IsEmpty() || (!second.IsEmpty() && CompareNoCase(first, second) == 0)) return second;
     if (second.IsEmpty()) return first;
-    return BString(join(first, second));
+    return BString(joinWithAnd(first, second));
 }
 
 HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFilter** result) {
@@ -111,14 +111,14 @@ HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFil
     RETURN_IF_FAILED(combineGeometries(a, b, geometry));
     const BString fields = combineFields(a, b), clause = a.clause.IsEmpty()   ? b.clause
                                                          : b.clause.IsEmpty() ? a.clause
-                                                                              : BString(join(a.clause, b.clause));
+                                                                              : BString(joinWithAnd(a.clause, b.clause));
     if (!fields.IsEmpty()) RETURN_IF_FAILED(filter->put_SubFields(fields));
     if (!clause.IsEmpty()) RETURN_IF_FAILED(filter->put_WhereClause(clause));
     if (ids) RETURN_IF_FAILED(query<IQueryFilterIds>(filter)->putref_FIDSet(ids.get()));
-    if (const auto spatial = query<ISpatialFilter>(filter)) {
-        RETURN_IF_FAILED(spatial->put_SpatialRelationship(std::max(a.relationship, b.relationship)));
-        if (a.isFlagged || b.isFlagged) mark(geometry.get());
-        if (geometry) RETURN_IF_FAILED(spatial->putref_Geometry(geometry.get()));
+    if (const auto spatialFilter = query<ISpatialFilter>(filter)) {
+        RETURN_IF_FAILED(spatialFilter->put_SpatialRelationship(std::max(a.relationship, b.relationship)));
+        if (a.isFlagged || b.isFlagged) setFilterFlag(geometry.get());
+        if (geometry) RETURN_IF_FAILED(spatialFilter->putref_Geometry(geometry.get()));
     }
     return filter.copyTo(result);
 }
@@ -141,24 +141,24 @@ HRESULT CreateSpatialFilter(IQueryFilter* filter, ISpatialFilter** result) {
         CloneAs(filter, result);
         return S_OK;
     }
-    const auto spatial = createObject<ISpatialFilter>(CLSID_SpatialFilter);
-    if (!spatial) return E_FAIL;
+    const auto spatialFilter = createObject<ISpatialFilter>(CLSID_SpatialFilter);
+    if (!spatialFilter) return E_FAIL;
     if (filter) {
         const FilterParts parts(filter);
-        if (parts.ids) RETURN_IF_FAILED(query<IQueryFilterIds>(spatial)->putref_FIDSet(parts.ids.get()));
-        RETURN_IF_FAILED(spatial->put_SubFields(parts.fields));
-        RETURN_IF_FAILED(spatial->put_WhereClause(parts.clause));
+        if (parts.ids) RETURN_IF_FAILED(query<IQueryFilterIds>(spatialFilter)->putref_FIDSet(parts.ids.get()));
+        RETURN_IF_FAILED(spatialFilter->put_SubFields(parts.fields));
+        RETURN_IF_FAILED(spatialFilter->put_WhereClause(parts.clause));
     }
-    return spatial.copyTo(result);
+    return spatialFilter.copyTo(result);
 }
 
-HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant first, Variant second, IFunctionRasterDataset** result) {
+HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant minimum, Variant maximum, IFunctionRasterDataset** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
     if (!dataset) return E_INVALIDARG;
     const auto range = createObject<IDoubleArray>(CLSID_DoubleArray);
     if (!range) return E_FAIL;
-    range->Add(first.lVal);
-    range->Add(second.lVal);
+    range->Add(minimum.lVal);
+    range->Add(maximum.lVal);
     ComPtr<IRasterFunctionArguments> arguments;
     RETURN_IF_FAILED(CreateFunctionArguments({{L"NoDataRange", Variant(range)}, {L"Raster", Variant(dataset)}}, &arguments));
     return CreateFunctionDataset(CLSID_MaskFunction, arguments.get(), nullptr, result);

@@ -12,6 +12,6 @@ TESSARIN_API HRESULT GetSelectionSetQueryFilter(ISelectionSet* selection, IQuery
 // Returns a filter with the same conditions, to which a shape can be added.
 TESSARIN_API HRESULT CreateSpatialFilter(IQueryFilter* filter, ISpatialFilter** result);
 // first, second: the limits of the range, both VT_I4.
-TESSARIN_API HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant first, Variant second, IFunctionRasterDataset** result);
+TESSARIN_API HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant minimum, Variant maximum, IFunctionRasterDataset** result);
 
 }

@@ -7,10 +7,10 @@ inline namespace tessarin {
 inline ComPtr<IPropertySet> rasterTypeProperties(const wchar_t* name) {
     const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
     const auto opener = query<IName>(typeName);
-    ComPtr<IUnknown> opened;
+    ComPtr<IUnknown> object;
     ComPtr<IPropertySet> properties;
-    if (opener && SUCCEEDED(typeName->put_Name(BString(name))) && SUCCEEDED(opener->Open(&opened)))
-        if (const auto type = query<IRasterType>(opened)) type->get_PropertySet(&properties);
+    if (opener && SUCCEEDED(typeName->put_Name(BString(name))) && SUCCEEDED(opener->Open(&object)))
+        if (const auto type = query<IRasterType>(object)) type->get_PropertySet(&properties);
     return properties;
 }
 

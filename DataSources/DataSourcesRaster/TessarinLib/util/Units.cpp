@@ -98,21 +98,21 @@ String NorvUnitsToString(int32_t units) {
 HRESULT GetTimeConversionFactor(const wchar_t* unit, const wchar_t* calendar, double* days) {
     if (!unit || !calendar) return E_INVALIDARG;
     if (!days) return E_POINTER;
-    const String name(unit), kind(calendar);
+    const String unitName(unit), calendarName(calendar);
     double year;
-    if (kind.IsEmpty() || isOneOf(kind, {L"proleptic_gregorian", L"gregorian", L"standard"})) year = 365.2425;
-    else if (isOneOf(kind, {L"noleap", L"365_day"})) year = 365;
-    else if (isOneOf(kind, {L"all_leap", L"366_day"})) year = 366;
-    else if (isOneOf(kind, {L"360_day"})) year = 360;
-    else if (isOneOf(kind, {L"julian"})) year = 365.25;
-    else if (isOneOf(kind, {L"None"})) { *days = 0; return S_OK; }
+    if (calendarName.IsEmpty() || isOneOf(calendarName, {L"proleptic_gregorian", L"gregorian", L"standard"})) year = 365.2425;
+    else if (isOneOf(calendarName, {L"noleap", L"365_day"})) year = 365;
+    else if (isOneOf(calendarName, {L"all_leap", L"366_day"})) year = 366;
+    else if (isOneOf(calendarName, {L"360_day"})) year = 360;
+    else if (isOneOf(calendarName, {L"julian"})) year = 365.25;
+    else if (isOneOf(calendarName, {L"None"})) { *days = 0; return S_OK; }
     else return E_INVALIDARG;
-    if (isOneOf(name, {L"year", L"years"})) *days = year;
-    else if (isOneOf(name, {L"month", L"months"})) *days = year == 365 ? 365 * (1.0 / 12) : year / 12;
-    else if (isOneOf(name, {L"day", L"days"})) *days = 1;
-    else if (isOneOf(name, {L"h", L"hr", L"hour", L"hours"})) *days = 1.0 / 24;
-    else if (isOneOf(name, {L"min", L"minute", L"minutes"})) *days = 1.0 / 1440;
-    else if (isOneOf(name, {L"s", L"sec", L"second", L"seconds"})) *days = 1.0 / 86400;
+    if (isOneOf(unitName, {L"year", L"years"})) *days = year;
+    else if (isOneOf(unitName, {L"month", L"months"})) *days = year == 365 ? 365 * (1.0 / 12) : year / 12;
+    else if (isOneOf(unitName, {L"day", L"days"})) *days = 1;
+    else if (isOneOf(unitName, {L"h", L"hr", L"hour", L"hours"})) *days = 1.0 / 24;
+    else if (isOneOf(unitName, {L"min", L"minute", L"minutes"})) *days = 1.0 / 1440;
+    else if (isOneOf(unitName, {L"s", L"sec", L"second", L"seconds"})) *days = 1.0 / 86400;
     else return E_INVALIDARG;
     return S_OK;
 }

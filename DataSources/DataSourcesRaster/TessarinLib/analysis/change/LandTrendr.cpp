@@ -40,11 +40,11 @@ HRESULT modelSequence(const YearlySeries& years, const std::vector<int32_t>& ver
     }
 }
 
-std::vector<double> describe(const YearlySeries& years, const std::vector<double>& fitted, size_t first, size_t last) {
-    const double rise = fitted[last] - fitted[first], slope = rise / (years.x[last] - years.x[first]);
+std::vector<double> describe(const YearlySeries& years, const std::vector<double>& fittedValues, size_t first, size_t last) {
+    const double rise = fittedValues[last] - fittedValues[first], slope = rise / (years.x[last] - years.x[first]);
     double error = 0;
-    for (size_t i = first; i <= last; ++i) error += (years.y[i] - fitted[i]) * (years.y[i] - fitted[i]);
-    return {slope, fitted[first] - slope * years.x[first], std::sqrt(error / double(last - first + 1)), rise};
+    for (size_t i = first; i <= last; ++i) error += (years.y[i] - fittedValues[i]) * (years.y[i] - fittedValues[i]);
+    return {slope, fittedValues[first] - slope * years.x[first], std::sqrt(error / double(last - first + 1)), rise};
 }
 
 }

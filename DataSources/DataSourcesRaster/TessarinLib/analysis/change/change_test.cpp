@@ -61,13 +61,13 @@ struct LandTrendrCase {  // defaults: those of the tests
 };
 
 LandTrendrCase yearly(const std::vector<double>& values) {  // from 2000 on, each 1 July
-    LandTrendrCase made;
+    LandTrendrCase result;
     for (size_t i = 0; i < values.size(); ++i) {
-        made.sliceTimes.push_back(dayOf(std::to_wstring(2000 + i) + L"-07-01"));
-        made.observations.push_back({made.sliceTimes.back(), {values[i]}});
+        result.sliceTimes.push_back(dayOf(std::to_wstring(2000 + i) + L"-07-01"));
+        result.observations.push_back({result.sliceTimes.back(), {values[i]}});
     }
-    made.endYear = 2000 + int32_t(values.size()) - 1;
-    return made;
+    result.endYear = 2000 + int32_t(values.size()) - 1;
+    return result;
 }
 
 // The information of a dataset whose slices cannot be read.

@@ -33,14 +33,14 @@ private:
 };
 
 // Calls use(pixel, row, x, y) for each valid pixel of a segment with a row. Without a mask, no pixel is valid.
-template <class Use> void forEachSegmentPixel(const PixelPlane& index, const SegmentRows& rows, const Use& use) {
+template <class Visit> void forEachSegmentPixel(const PixelPlane& index, const SegmentRows& rows, const Visit& visit) {
     if (!index.mask) return;
     const int32_t* const identifiers = index.as<int32_t>();
     size_t pixel = 0;
     for (int32_t y = 0; y < index.height; ++y)
         for (int32_t x = 0; x < index.width; ++x, ++pixel)
             if (index.isValid(pixel))
-                if (const int32_t row = rows(identifiers[pixel]); row >= 0) use(pixel, size_t(row), x, y);
+                if (const int32_t row = rows(identifiers[pixel]); row >= 0) visit(pixel, size_t(row), x, y);
 }
 
 inline HRESULT indexPlane(IPixelBlock* block, PixelPlane& plane) {
@@ -66,27 +66,27 @@ struct IndexRasterTiles {
     }
 
     // Calls use(corner, x, y) for each tile, row by row; x and y are pixels from the first tile on. All calls get the same corner object.
-    template <class Use> HRESULT forEach(const Use& use) const {
+    template <class Visit> HRESULT forEach(const Visit& visit) const {
         ComPtr<IPnt> corner;
         RETURN_IF_FAILED(rasterobject::makePnt(0, 0, corner));
         for (int32_t row = 0; row < rows; ++row)
             for (int32_t column = 0; column < columns; ++column) {
                 const double x = double(column) * width, y = double(row) * height;
                 RETURN_IF_FAILED(corner->PutCoords(x0 + x, y0 + y));
-                RETURN_IF_FAILED(use(corner.get(), x, y));
+                RETURN_IF_FAILED(visit(corner.get(), x, y));
             }
         return S_OK;
     }
 
     // Calls use(pixels, x, y) for each tile of an index raster; x and y are pixels from the first tile on.
-    template <class Use> HRESULT forEachIndexTile(IRaster* index, const Use& use) const {
+    template <class Visit> HRESULT forEachIndexTile(IRaster* index, const Visit& visit) const {
         ComPtr<IPixelBlock> block;
         RETURN_IF_FAILED(createBlock(index, block));
         return forEach([&](IPnt* corner, double x, double y) {
             PixelPlane plane;
             RETURN_IF_FAILED(index->Read(corner, block.get()));
             RETURN_IF_FAILED(indexPlane(block.get(), plane));
-            return use(plane, x, y);
+            return visit(plane, x, y);
         });
     }
 

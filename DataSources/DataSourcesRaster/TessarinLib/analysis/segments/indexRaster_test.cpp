@@ -30,11 +30,11 @@ TEST(IndexRaster, EachSegmentHasOneNumber) {
     } cases[] = {{1024, 1024, "4 4 3 3 3 3 / 4 2 2 3 3 3 / 4 4 2 1 1 3 / 4 4 4 1 1 3"},
                  {3, 2, "2 2 1 1 1 1 / 2 3 3 1 1 1 / 2 2 3 4 4 1 / 2 2 2 4 4 1"}};
     for (const auto& c : cases) {
-        const Numbered made = number(image, c.width, c.height);
-        ASSERT_EQ(made.hr, S_OK);
-        EXPECT_EQ(pixels(made.raster.get()), c.expected);
-        EXPECT_EQ(made.count, 5);
-        EXPECT_EQ(made.largest, 9);
+        const Numbered numbered = number(image, c.width, c.height);
+        ASSERT_EQ(numbered.hr, S_OK);
+        EXPECT_EQ(pixels(numbered.raster.get()), c.expected);
+        EXPECT_EQ(numbered.count, 5);
+        EXPECT_EQ(numbered.largest, 9);
     }
     const Numbered inter = number(image, 1024, 1024, true);
     EXPECT_EQ(pixels(inter.raster.get(), 0, 0, 2, 1), "-1 -1");
@@ -47,16 +47,16 @@ TEST(IndexRaster, EachSegmentHasOneNumber) {
 
 // Tiles without a valid pixel must not overwrite the labels of their neighbours.
 TEST(IndexRaster, TilesOfNothing) {
-    const Numbered made = number(
+    const Numbered numbered = number(
         {.columns = 8, .rows = 8, .noData = 0, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? NAN : 1; }}, 4, 4);
-    ASSERT_EQ(made.hr, S_OK);
-    EXPECT_EQ(pixels(made.raster.get()), [] {
+    ASSERT_EQ(numbered.hr, S_OK);
+    EXPECT_EQ(pixels(numbered.raster.get()), [] {
         std::string rows;
         for (int32_t row = 0; row < 8; ++row) rows += std::string(row ? " / " : "") + ". . . . 1 1 1 1";
         return rows;
     }());
-    EXPECT_EQ(made.count, 2);
-    EXPECT_EQ(made.largest, 32);
+    EXPECT_EQ(numbered.count, 2);
+    EXPECT_EQ(numbered.largest, 32);
 }
 
 TEST(IndexRaster, TilesChangeNothingButTheNumbers) {

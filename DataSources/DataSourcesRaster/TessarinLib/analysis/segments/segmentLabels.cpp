@@ -15,24 +15,24 @@ template <class T> void labelInnerPixels(const T* values, const PixelPlane& inde
     const size_t width = size_t(index.width);
     for (size_t row = 1; row + 1 < size_t(index.height); ++row)
         for (size_t column = 1; column + 1 < width; ++column) {
-            const size_t here = row * width + column, up = here - width, left = here - 1, corner = up - 1;
-            int32_t& label = labels[here];
+            const size_t pixel = row * width + column, up = pixel - width, left = pixel - 1, corner = up - 1;
+            int32_t& label = labels[pixel];
             label = 0;
-            if (!index.isValid(here)) continue;
+            if (!index.isValid(pixel)) continue;
             int32_t above = index.isValid(up) ? labels[up] : 0, before = index.isValid(left) ? labels[left] : 0;
             if (above > 0 && before > 0 && above != before && values[left] == values[up])  // the neighbours touch diagonally: one segment
                 above = before = labels[left] = labels[up] = table.Merge(before, above);
-            if (above > 0 && values[here] == values[up]) label = table.Find(above);
-            else if (before > 0 && values[here] == values[left]) label = table.Find(before);
-            else if (index.isValid(corner) && labels[corner] > 0 && values[here] == values[corner]) label = table.Find(labels[corner]);
+            if (above > 0 && values[pixel] == values[up]) label = table.Find(above);
+            else if (before > 0 && values[pixel] == values[left]) label = table.Find(before);
+            else if (index.isValid(corner) && labels[corner] > 0 && values[pixel] == values[corner]) label = table.Find(labels[corner]);
             else label = table.NewLabel();
         }
 }
 
 // All but the last row and column.
-template <class Use> void forEachOwnPixel(const PixelPlane& plane, const Use& use) {
+template <class Visit> void forEachOwnPixel(const PixelPlane& plane, const Visit& visit) {
     for (size_t row = 0; row + 1 < size_t(plane.height); ++row)
-        for (size_t column = 0; column + 1 < size_t(plane.width); ++column) use(row * size_t(plane.width) + column);
+        for (size_t column = 0; column + 1 < size_t(plane.width); ++column) visit(row * size_t(plane.width) + column);
 }
 
 // Labels from an earlier block must be consecutive from 1 on.

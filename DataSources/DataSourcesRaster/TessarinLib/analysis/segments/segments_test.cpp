@@ -86,9 +86,9 @@ TEST(UsedAttributes, TravelAsJson) {
 
 TEST(SegmentAttributes, Tiles) {
     const auto envelope = [](double xmin, double ymin, double xmax, double ymax) {
-        const auto made = create<IEnvelope>(CLSID_Envelope);
-        check(made->PutCoords(xmin, ymin, xmax, ymax));
-        return made;
+        const auto newEnvelope = create<IEnvelope>(CLSID_Envelope);
+        check(newEnvelope->PutCoords(xmin, ymin, xmax, ymax));
+        return newEnvelope;
     };
     const auto raster = makeRaster({.columns = 450, .rows = 210, .left = 1000, .bottom = 310, .cellSize = 2});
     const struct { bool aligned; ComPtr<IEnvelope> envelope; HRESULT result; double x0, y0; int32_t columns, rows;

@@ -16,16 +16,16 @@ template <class Visit> HRESULT eachWithProperties(IPropertySet* set, Visit&& vis
 }
 
 // The set to write: a new one, so that the extra properties stay out of the live one.
-HRESULT storedForm(IPropertySet* live, ComPtr<IPropertySet>& stored) {
-    ComPtr<IUnknown> converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(live, 0, &converted));
-    stored = query<IPropertySet>(converted);
-    if (!sameObject(stored.get(), live)) return S_OK;
+HRESULT storedForm(IPropertySet* properties, ComPtr<IPropertySet>& storedSet) {
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(ConvertFunctionArgument(properties, 0, &object));
+    storedSet = query<IPropertySet>(object);
+    if (!sameObject(storedSet.get(), properties)) return S_OK;
     Variant names, values;
-    stored = createObject<IPropertySet>(CLSID_PropertySet);
-    if (!stored) return E_FAIL;
-    RETURN_IF_FAILED(live->GetAllProperties(&names, &values));
-    return names.IsEmpty() ? S_OK : stored->SetProperties(names, values);
+    storedSet = createObject<IPropertySet>(CLSID_PropertySet);
+    if (!storedSet) return E_FAIL;
+    RETURN_IF_FAILED(properties->GetAllProperties(&names, &values));
+    return names.IsEmpty() ? S_OK : storedSet->SetProperties(names, values);
 }
 
 template <class Json> ComPtr<Json> parseWith(wchar_t bracket, const GUID& clsid, BSTR text) {  // only what may be JSON is parsed
@@ -53,18 +53,18 @@ HRESULT BasicFunctionArguments::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_POINTER;
     if (HoldsRaster(m_properties.get())) return E_NOINTERFACE;
-    ComPtr<IPropertySet> stored;
-    RETURN_IF_FAILED(storedForm(m_properties.get(), stored));
-    RETURN_IF_FAILED(eachWithProperties(stored.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
+    ComPtr<IPropertySet> storedSet;
+    RETURN_IF_FAILED(storedForm(m_properties.get(), storedSet));
+    RETURN_IF_FAILED(eachWithProperties(storedSet.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
         const auto extras = createObject<IPropertySet>(CLSID_PropertySet);
         int32_t count = 0;
         if (!extras) return E_FAIL;
         RETURN_IF_FAILED(value->FillProperties(extras.get()));
         RETURN_IF_FAILED(extras->get_Count(&count));
         // none: removes the properties of an earlier value
-        return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);
+        return count > 0 ? storedSet->SetProperty(name, Variant(extras)) : storedSet->RemoveProperty(name);
     }));
-    return SaveNamedValues(stored.get(), stream, clearDirty);
+    return SaveNamedValues(storedSet.get(), stream, clearDirty);
 }
 
 HRESULT BasicFunctionArguments::Save(IUnknown* object, IStream* stream, BOOL clearDirty) {

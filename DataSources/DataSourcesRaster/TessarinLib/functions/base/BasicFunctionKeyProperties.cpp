@@ -121,19 +121,19 @@ HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** va
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
-    KeyProperties inherited, all;
+    KeyProperties source, result;
     if (m_keyPropertySource == fromArguments)
-        RasterKeyPropertiesHelper::GetAllProperties(nullptr, m_arguments.get(), &inherited.names, &inherited.values);
+        RasterKeyPropertiesHelper::GetAllProperties(nullptr, m_arguments.get(), &source.names, &source.values);
     else if (const auto input = m_keyPropertySource == fromInput ? query<IRasterKeyProperties>(inputOf(m_helper.get())) : nullptr)
-        input->GetAllProperties(&inherited.names, &inherited.values);
-    if (m_keyProperties) RasterKeyPropertiesHelper::GetAllProperties(m_keyProperties.get(), &all.names, &all.values);
+        input->GetAllProperties(&source.names, &source.values);
+    if (m_keyProperties) RasterKeyPropertiesHelper::GetAllProperties(m_keyProperties.get(), &result.names, &result.values);
 
-    if (!all.isComplete()) all = inherited;
-    else RasterKeyPropertiesHelper::MergeProperties(inherited.names.get(), inherited.values.get(), all.names.get(), all.values.get());
-    if (!all.isComplete()) return S_FALSE;
-    RETURN_IF_FAILED(InvalidateRasterKeyProperties(m_invalidKeyProperties, all.names.get(), all.values.get()));
-    all.names.copyTo(names);
-    return all.values.copyTo(values);
+    if (!result.isComplete()) result = source;
+    else RasterKeyPropertiesHelper::MergeProperties(source.names.get(), source.values.get(), result.names.get(), result.values.get());
+    if (!result.isComplete()) return S_FALSE;
+    RETURN_IF_FAILED(InvalidateRasterKeyProperties(m_invalidKeyProperties, result.names.get(), result.values.get()));
+    result.names.copyTo(names);
+    return result.values.copyTo(values);
 }
 
 HRESULT BasicFunction::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
@@ -164,14 +164,14 @@ HRESULT BasicFunction::GetAllBandProperties(int32_t band, IStringArray** names, 
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
-    KeyProperties all;
+    KeyProperties result;
     if (m_keyPropertySource == fromArguments)
-        RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllBandProperties(nullptr, m_arguments.get(), band, &all.names, &all.values));
-    else if (m_keyPropertySource == fromInput && m_helper) RETURN_IF_FAILED(listOfBand(inputOf(m_helper.get()).get(), band, all));
-    if (!all.isComplete()) return S_FALSE;
-    RETURN_IF_FAILED(InvalidateRasterKeyProperties(m_invalidKeyProperties, all.names.get(), all.values.get()));
-    all.names.copyTo(names);
-    return all.values.copyTo(values);
+        RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllBandProperties(nullptr, m_arguments.get(), band, &result.names, &result.values));
+    else if (m_keyPropertySource == fromInput && m_helper) RETURN_IF_FAILED(listOfBand(inputOf(m_helper.get()).get(), band, result));
+    if (!result.isComplete()) return S_FALSE;
+    RETURN_IF_FAILED(InvalidateRasterKeyProperties(m_invalidKeyProperties, result.names.get(), result.values.get()));
+    result.names.copyTo(names);
+    return result.values.copyTo(values);
 }
 
 }

@@ -14,8 +14,8 @@ bool readAs(IPropertySet* properties, BSTR name, VARTYPE type, Variant& value) {
 
 }
 
-BasicProperties::BasicProperties(norvVeltisVersion oldest, const wchar_t* minNamespace)
-    : Implements(oldest), m_properties(createObject<IPropertySet>(CLSID_PropertySet)), m_minNamespace(minNamespace) {}
+BasicProperties::BasicProperties(norvVeltisVersion minVersion, const wchar_t* minNamespace)
+    : Implements(minVersion), m_properties(createObject<IPropertySet>(CLSID_PropertySet)), m_minNamespace(minNamespace) {}
 
 HRESULT BasicProperties::GetValue(BSTR name, VARIANT* value) { return m_properties ? m_properties->GetProperty(name, value) : E_FAIL; }
 HRESULT BasicProperties::PutValue(BSTR name, VARIANT value) { return m_properties ? m_properties->SetProperty(name, value) : E_FAIL; }

@@ -8,7 +8,7 @@ inline namespace tessarin {
 // Base class of objects that consist only of named values. Copies share the values until RemoveAll.
 class TESSARIN_API BasicProperties : public Implements<BasicDocumentVersionSupport, IPersistStream, IXMLSerialize, IXMLVersionSupport> {
 public:
-    BasicProperties(norvVeltisVersion oldest, const wchar_t* minNamespace);
+    BasicProperties(norvVeltisVersion minVersion, const wchar_t* minNamespace);
 
     HRESULT GetValue(BSTR name, VARIANT* value);
     HRESULT PutValue(BSTR name, VARIANT value);

@@ -30,12 +30,12 @@ HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty) {
 HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set) {
     if (!stream) return E_POINTER;
     int16_t version = 0;
-    ComPtr<IPropertySet> loaded;
+    ComPtr<IPropertySet> newSet;
     RETURN_IF_FAILED(HxStreamRead(stream, version));
     if (version > newestRecord) return E_FAIL;
-    RETURN_IF_FAILED(LoadObject(stream, loaded));
-    if (query<IRasterFunctionArguments>(loaded)) return E_FAIL;  // a property set, too, but perhaps the one that is being loaded
-    set = loaded ? loaded : createObject<IPropertySet>(CLSID_PropertySet);
+    RETURN_IF_FAILED(LoadObject(stream, newSet));
+    if (query<IRasterFunctionArguments>(newSet)) return E_FAIL;  // a property set, too, but perhaps the one that is being loaded
+    set = newSet ? newSet : createObject<IPropertySet>(CLSID_PropertySet);
     return S_OK;
 }
 

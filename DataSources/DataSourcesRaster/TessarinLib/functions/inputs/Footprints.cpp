@@ -44,17 +44,17 @@ ComPtr<IUnknown> objectOf(IName* name) {
 }
 
 HRESULT commonFootprint(IArray* objects, int32_t segments, IGeometry** footprint) {
-    ComPtr<IGeometry> common;
+    ComPtr<IGeometry> commonArea;
     HRESULT result = S_OK;
     eachElement(objects, [&](int32_t, IUnknown* object) {
         ComPtr<IGeometry> next, intersection;
         if (SUCCEEDED(result)) result = ComputeFootprint(object, segments, &next);
         if (FAILED(result) || !next) return;
-        const auto topology = query<IGeometryTopology>(common);
-        if (common) result = topology ? topology->Intersect(next.get(), 4, &intersection) : E_NOINTERFACE;
-        common = common ? intersection : next;
+        const auto topology = query<IGeometryTopology>(commonArea);
+        if (commonArea) result = topology ? topology->Intersect(next.get(), 4, &intersection) : E_NOINTERFACE;
+        commonArea = commonArea ? intersection : next;
     });
-    return FAILED(result) ? result : common.copyTo(footprint);
+    return FAILED(result) ? result : commonArea.copyTo(footprint);
 }
 
 // S_FALSE if the object has no extent, or if the extent is pending.

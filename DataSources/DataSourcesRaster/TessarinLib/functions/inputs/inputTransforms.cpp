@@ -36,7 +36,7 @@ ComPtr<IGeodataXform> makeScalingXform(IEnvelope* from, IEnvelope* to) {  // sca
 }
 
 // The source is shared with its raster, and must not change.
-ComPtr<IGeodataXform> chained(IGeodataXform* first, IGeodataXform* source) {
+ComPtr<IGeodataXform> chainXforms(IGeodataXform* first, IGeodataXform* source) {
     ComPtr<IXformChain> chain;
     if (query<IXformChain>(source)) {
         if (SUCCEEDED(CloneAs<IXformChain>(source, &chain)) && SUCCEEDED(chain->Insert(0, first))) return chain;
@@ -46,7 +46,7 @@ ComPtr<IGeodataXform> chained(IGeodataXform* first, IGeodataXform* source) {
     return chain && SUCCEEDED(chain->Append(first)) && SUCCEEDED(chain->Append(source)) ? chain : nullptr;
 }
 
-ComPtr<IGeodataXform> wrapped(IGeodataXform* inner) {
+ComPtr<IGeodataXform> wrapXform(IGeodataXform* inner) {
     const auto wrapper = createObject<IXformWrapper>(CLSID_XformWrapper);
     return wrapper && SUCCEEDED(wrapper->putref_Xform(inner)) ? wrapper : nullptr;
 }
@@ -81,8 +81,8 @@ HRESULT BasicFunction::CopyXform(IRaster* source, IRaster* target) {
     const auto wrapper = query<IXformWrapper>(sensor);
     if (wrapper) wrapper->get_Xform(&sensor);
     const auto scaling = makeScalingXform(imageExtentOf(to.get()).get(), imageExtentOf(from.get()).get());
-    ComPtr<IGeodataXform> copy = scaling && sensor ? chained(scaling.get(), sensor.get()) : nullptr;
-    if (copy && wrapper) copy = wrapped(copy.get());
+    ComPtr<IGeodataXform> copy = scaling && sensor ? chainXforms(scaling.get(), sensor.get()) : nullptr;
+    if (copy && wrapper) copy = wrapXform(copy.get());
     if (copy) query<IRaster2>(target)->put_GeodataXform(copy.get());
     return S_OK;
 }

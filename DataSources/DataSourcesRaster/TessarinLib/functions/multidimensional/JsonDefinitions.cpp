@@ -29,10 +29,10 @@ public:
     bool is(BSTR name, const wchar_t* value) const { return text(name).CompareNoCase(value) == 0; }
     bool number(BSTR name, double& value) const {
         Variant found;
-        double parsed = 0;
+        double parsedNumber = 0;
         if (json->GetValue(name, found.Out(), nullptr) != S_OK || found.IsEmpty()) return false;
-        if (found.IsText() ? !ParseDouble(found.Text(), &parsed) : FAILED(ChangeVariantType(&found, &found, 0, VT_R8))) return false;
-        value = found.IsText() ? parsed : found.dblVal;
+        if (found.IsText() ? !ParseDouble(found.Text(), &parsedNumber) : FAILED(ChangeVariantType(&found, &found, 0, VT_R8))) return false;
+        value = found.IsText() ? parsedNumber : found.dblVal;
         return true;
     }
     Texts texts(BSTR name) const {  // without the empty ones
@@ -67,14 +67,14 @@ HRESULT readTarget(const String& target, ComPtr<IMultidimensionalInfo3>& info) {
     if (target.IsEmpty()) return E_INVALIDARG;
     if (target.Find(L"<XmlRasterDataset") >= 0) {
         ComPtr<IXMLSerializer> serializer;
-        ComPtr<IUnknown> object, opened;
+        ComPtr<IUnknown> object, openedObject;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_XMLSerializer, serializer));
         RETURN_IF_FAILED(serializer->LoadFromText(BString(target), nullptr, nullptr, &object));
         if (const auto reference = query<IObjectReference>(object)) RETURN_IF_FAILED(reference->get_Object(&object));
         dataset = query<IRasterDataset>(object);
         if (const auto name = dataset ? nullptr : query<IName>(object)) {
-            RETURN_IF_FAILED(name->Open(&opened));
-            dataset = query<IRasterDataset>(opened);
+            RETURN_IF_FAILED(name->Open(&openedObject));
+            dataset = query<IRasterDataset>(openedObject);
         }
     }
     else RasterUtil::OpenRasterDataset(target, &dataset);

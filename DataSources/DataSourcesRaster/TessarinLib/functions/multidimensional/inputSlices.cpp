@@ -124,14 +124,14 @@ HRESULT BasicFunction::ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, 
         infos.push_back(inputInfo);
     }
     if (infos.empty()) return S_FALSE;
-    ComPtr<IMultidimensionalInfo3> merged;
+    ComPtr<IMultidimensionalInfo3> mergedInfo;
     int16_t isEmpty = 0;
-    RETURN_IF_FAILED(CloneAs(infos[bestIndex].get(), &merged));
-    if (!merged) return E_NOINTERFACE;
+    RETURN_IF_FAILED(CloneAs(infos[bestIndex].get(), &mergedInfo));
+    if (!mergedInfo) return E_NOINTERFACE;
     for (size_t i = 0; i < infos.size(); ++i)
-        if (i != bestIndex) RETURN_IF_FAILED(merged->MergeInfo(infos[i].get(), matchVariable, unionDimension));
-    merged->IsEmptyInfo(&isEmpty);
-    return isEmpty ? RASTER_E_DIMENSIONS : ComPtr<IMultidimensionalInfo>(merged).copyTo(info);
+        if (i != bestIndex) RETURN_IF_FAILED(mergedInfo->MergeInfo(infos[i].get(), matchVariable, unionDimension));
+    mergedInfo->IsEmptyInfo(&isEmpty);
+    return isEmpty ? RASTER_E_DIMENSIONS : ComPtr<IMultidimensionalInfo>(mergedInfo).copyTo(info);
 }
 
 HRESULT BasicFunction::UnionMultidimensionalInfo(BaseArray<IRaster*>& inputs, IMultidimensionalInfo** info) {

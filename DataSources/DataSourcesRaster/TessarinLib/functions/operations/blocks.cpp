@@ -32,12 +32,12 @@ HRESULT writeBlockFile(const wchar_t* path, IBellmanBlock* block) {
     return file.Close() && isWritten ? S_OK : STG_E_WRITEFAULT;
 }
 
-template <class Use> HRESULT eachObject(IArray* list, Use&& use) {
+template <class Visit> HRESULT eachObject(IArray* list, Visit&& visit) {
     int32_t count = 0;
     if (list) RETURN_IF_FAILED(list->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> object;
-        if (SUCCEEDED(list->get_Element(i, &object)) && object) use(object);
+        if (SUCCEEDED(list->get_Element(i, &object)) && object) visit(object);
     }
     return S_OK;
 }

@@ -155,8 +155,8 @@ HRESULT allowConcurrentWriting(IRasterDataset* dataset, IRasterInfo* info, const
     const HRESULT status = file->RefreshRasterBlocks();
     if (FAILED(status) && status != E_NOTIMPL) return status;
     // E_NOTIMPL: the format cannot store which pixels are still missing. That matters only if it cannot be opened before all are written.
-    ComPtr<IRasterDataset> reopened;
-    if (status == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &reopened))) return E_NOTIMPL;
+    ComPtr<IRasterDataset> newDataset;
+    if (status == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &newDataset))) return E_NOTIMPL;
     RETURN_IF_FAILED(file->get_IsEditable(&editable));
     return editable ? S_OK : E_NOTIMPL;
 }

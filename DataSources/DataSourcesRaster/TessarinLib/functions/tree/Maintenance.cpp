@@ -88,10 +88,10 @@ HRESULT OpenDataset(IName* name, IUnknown** object) {
     if (!name) return E_INVALIDARG;
     const HRESULT result = name->Open(object);
     if (SUCCEEDED(result)) return result;
-    ComPtr<IUnknown> repaired;
-    if (Repair(name, &repaired) != S_OK) return result;
+    ComPtr<IUnknown> repairedObject;
+    if (Repair(name, &repairedObject) != S_OK) return result;
     SetErrorInfo(0, nullptr);
-    return repaired.copyTo(object);
+    return repairedObject.copyTo(object);
 }
 
 String GetFullPath(IDatasetName* name) {

@@ -22,13 +22,13 @@ HRESULT putPixelType(IRasterFunction* functionTemplate, ComPtr<IRasterFunction>&
 bool TemplateRemoval::removeTemplate(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments) {
     const auto functionTemplate = query<IFunctionTemplate>(function);
     ComPtr<IRasterFunction> inner;
-    ComPtr<IUnknown> values, filled;
+    ComPtr<IUnknown> values, result;
     if (!functionTemplate || left < 1 || FAILED(functionTemplate->get_Function(&inner)) || !inner) return false;
-    if (FAILED(functionTemplate->get_Arguments(&values)) || FAILED(FillArgumentTree(values.get(), arguments.get(), &filled))) return false;
+    if (FAILED(functionTemplate->get_Arguments(&values)) || FAILED(FillArgumentTree(values.get(), arguments.get(), &result))) return false;
     if (FAILED(putPixelType(function.get(), inner))) return false;
     --left;
     function = inner;
-    arguments = filled;
+    arguments = result;
     return true;
 }
 

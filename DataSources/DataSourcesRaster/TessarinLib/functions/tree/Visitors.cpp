@@ -41,14 +41,14 @@ HRESULT updateLeaf(const ComPtr<ILeafFunction>& leaf) {
 ComPtr<IGdalDataset> gdalDatasetAt(IUnknown* node) {
     if (auto dataset = query<IGdalDataset>(node)) return dataset;
     if (query<IRasterDatasetName>(node)) {
-        ComPtr<IUnknown> opened;
-        return OpenDataset(query<IName>(node).get(), &opened) == S_OK ? query<IGdalDataset>(opened) : nullptr;
+        ComPtr<IUnknown> object;
+        return OpenDataset(query<IName>(node).get(), &object) == S_OK ? query<IGdalDataset>(object) : nullptr;
     }
     const auto holder = query<IValueHolder>(node);
     Variant path;
-    ComPtr<IRasterDataset> opened;
+    ComPtr<IRasterDataset> rasterDataset;
     if (!holder || holder->get_Value(path.Out()) != S_OK || !path.IsText()) return {};
-    return RasterUtil::OpenRasterDataset(path.Text(), &opened) == S_OK ? query<IGdalDataset>(opened) : nullptr;
+    return RasterUtil::OpenRasterDataset(path.Text(), &rasterDataset) == S_OK ? query<IGdalDataset>(rasterDataset) : nullptr;
 }
 
 HRESULT putFlag(IUnknown* arguments, BSTR name, bool value) {

@@ -111,7 +111,7 @@ void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
     }
 }
 
-bool FreeNetworkBuilder::seedNetwork(int a, int b, int common, PairPose& pose) {
+bool FreeNetworkBuilder::seedNetwork(int a, int b, int commonCount, PairPose& pose) {
     imageCameras[0] = pairCamera(a);
     imageCameras[1] = pairCamera(b);
     std::tie(imageOrientations[0], imageOrientations[1]) = pose.Orientations();
@@ -133,7 +133,7 @@ bool FreeNetworkBuilder::seedNetwork(int a, int b, int common, PairPose& pose) {
         pointImages[p].insert(pointImages[p].end(), {0, 1});
         pointAdjustObs[p].insert(pointAdjustObs[p].end(), {o, o + 1});
     }
-    if (common <= 2 * int(points.size())) return true;
+    if (commonCount <= 2 * int(points.size())) return true;
 
     adjustObs.clear();
     points.clear();
@@ -168,12 +168,12 @@ int FreeNetworkBuilder::findFirstPair(int& first, int& second, const std::vector
             first = i;
             second = j;
         });
-        const int common = std::find_if(imagePairs[first].begin(), imagePairs[first].end(), [&](const auto& pair) {
+        const int commonCount = std::find_if(imagePairs[first].begin(), imagePairs[first].end(), [&](const auto& pair) {
                                return pair.first == second;
                            })->second;
-        if (common < 8) return -1;
+        if (commonCount < 8) return -1;
         PairPose pose;
-        if (orientPair(first, second, pose) && seedNetwork(first, second, common, pose)) return common;
+        if (orientPair(first, second, pose) && seedNetwork(first, second, commonCount, pose)) return commonCount;
         markTried(first, second);
     }
 }

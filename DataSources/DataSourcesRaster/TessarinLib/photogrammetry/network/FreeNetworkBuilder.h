@@ -103,7 +103,7 @@ private:
     InteriorOrientation pairCamera(int image) const;
     bool orientPair(int a, int b, PairPose& pose);
     void choosePoseOverPlane(int a, int b, PairPose& pose);
-    bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone unless half of the common tie points can be intersected
+    bool seedNetwork(int a, int b, int commonCount, PairPose& pose);  // undone unless half of the common tie points can be intersected
     int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
     void FindFirstPair(int& first, int& second);  // not used by the builds
     int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& excluded);
@@ -156,7 +156,7 @@ private:
     bool screenPairs();  // false, with nothing removed, if an image would keep fewer than 20
     void adjustAndScreen(const GrowthRules& rules);
     bool growOnce(const GrowthRules& rules, GrowthState& state);  // false if nothing more can join
-    bool joinCamera(int image, const InteriorOrientation* known);
+    bool joinCamera(int image, const InteriorOrientation* knownCamera);
     bool InitializeOneCamera(int image, InteriorOrientation camera);
     bool InitializeOneCamera(int image, double unused);  // focal length and radial terms are estimated
     void AddPoints(InteriorOrientation camera, ExteriorOrientation orientation, int image);
@@ -193,7 +193,7 @@ private:
     std::vector<int> slotsOf(const std::vector<int>& images) const;
     std::vector<int> tiePointsSeenTwice(const std::vector<int>& images) const;
     bool intersectTiePoint(int tiePoint, const OrientedImages& from, const std::vector<int>& slotOf, TiePointRays& rays, Point3D& point);
-    bool alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& common);
+    bool alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& tiePoints);
     void adjustGroup(OrientedImages& group);
     std::vector<OrientedImages> mergeBlocks(std::vector<OrientedImages> blocks, bool adjust);
     int takeLargest(std::vector<OrientedImages> groups);

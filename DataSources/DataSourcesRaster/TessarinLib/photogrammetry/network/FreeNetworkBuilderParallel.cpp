@@ -91,7 +91,7 @@ void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<F
                                                              const std::vector<std::vector<int>>& images,
                                                              const std::vector<std::vector<ExteriorOrientation>>& orientations,
                                                              int blockSize, std::vector<int>& isMerged) {
-    struct Rank { int index, images; double pointRatio, residual; bool chosen = false; };
+    struct Rank { int index, images; double pointRatio, residual; bool isChosen = false; };
     std::vector<Rank> ranks;
     std::vector<double> residuals;
     for (size_t k = 0; k < statistics.size(); ++k) {
@@ -108,7 +108,7 @@ void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<F
     std::vector<int> order;
     const auto choose = [&](std::vector<Rank*> from, auto&& fits) {
         for (Rank* rank : from)
-            if (!rank->chosen && fits(*rank)) { rank->chosen = true; order.push_back(rank->index); }
+            if (!rank->isChosen && fits(*rank)) { rank->isChosen = true; order.push_back(rank->index); }
     };
     std::vector<Rank*> bySize;
     for (Rank& rank : ranks) bySize.push_back(&rank);
@@ -181,15 +181,15 @@ bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positio
     results.clear();
     results.resize(blocks.size());
     std::vector<uint8_t> isOriented(numImages);
-    int stopped = 0, count = 0;
+    int stoppedBlocks = 0, count = 0;
     std::exception_ptr failure;
-    #pragma omp parallel for num_threads(omp_get_max_threads()) schedule(dynamic, 1) reduction(+ : stopped)
+    #pragma omp parallel for num_threads(omp_get_max_threads()) schedule(dynamic, 1) reduction(+ : stoppedBlocks)
     for (size_t b = 0; b < blocks.size(); ++b) {
         try {
             if (showProgress && tracker) {
                 VARIANT_BOOL goOn = VARIANT_TRUE;
                 tracker->Continue(&goOn);
-                if (!goOn) { ++stopped; continue; }
+                if (!goOn) { ++stoppedBlocks; continue; }
             }
             BlockResult result = buildBlock(blocks[b], positions, mode, tracker, status);
             #pragma omp critical
@@ -204,7 +204,7 @@ bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positio
         } catch (const std::exception&) {}  // the block contributes nothing
     }
     if (failure) std::rethrow_exception(failure);
-    return !(stopped && tracker);
+    return !(stoppedBlocks && tracker);
 }
 
 int FreeNetworkBuilderParallel::finish(const std::vector<int>& isMerged, std::vector<int>& leftOut) {

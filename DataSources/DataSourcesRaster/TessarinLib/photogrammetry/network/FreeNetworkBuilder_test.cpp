@@ -446,16 +446,16 @@ TEST(FreeNetworkBuilder, OrientsOnlyWhatStandsWhereItWas) {
         {{.strips = 3, .perStrip = 4, .relief = 0}, 12}, {{.strips = 3, .perStrip = 4, .wrong = 0.3, .relief = 0}, 12},
         {{.strips = 3, .perStrip = 4, .wrong = 0.1, .stranger = 5}, 11}};
     constexpr unsigned seeds = 2;
-    for (const Case& one : cases)
+    for (const Case& test : cases)
         for (unsigned seed = 1; seed <= seeds; ++seed) {
-            SyntheticBlock::Options options = one.options;
+            SyntheticBlock::Options options = test.options;
             options.seed = seed;
             const SyntheticBlock block(options);
             FreeNetworkBuilder builder = builderOf(block);
             RasterStatusHelper status;
             const int oriented = builder.BuildNetwork(nullptr, status, false);
-            const auto named = [&] { return testing::Message() << "case " << &one - cases << " seed " << seed; };
-            EXPECT_GE(oriented, one.fewest) << named();
+            const auto named = [&] { return testing::Message() << "case " << &test - cases << " seed " << seed; };
+            EXPECT_GE(oriented, test.fewest) << named();
             ASSERT_GT(oriented, 0) << named();
             EXPECT_LT(worstCentre(builder, block.centres, builder.returnImageInNetwork(), builder.returnImages()), 15) << named();
         }
@@ -595,26 +595,26 @@ TEST(FreeNetworkBuilder, PlacesNoPairByTwoPercentOfItsObservations) {
 // The errors of the positions are up to a quarter of the distance between neighbours.
 TEST(FreeNetworkBuilder, IsAsGoodAsThePositions) {
     struct Case { SyntheticBlock::Options options; double error, within; };
-    for (const Case& one : {Case{{.strips = 5, .perStrip = 5}, 20, 60}, {{.strips = 1, .perStrip = 15}, 50, 120},
-                            {{.strips = 1, .perStrip = 15, .ahead = 0.19}, 0.5, 3},
-                            {{.ahead = 0.52, .relief = 0}, 0.5, 3}})
+    for (const Case& test : {Case{{.strips = 5, .perStrip = 5}, 20, 60}, {{.strips = 1, .perStrip = 15}, 50, 120},
+                             {{.strips = 1, .perStrip = 15, .ahead = 0.19}, 0.5, 3},
+                             {{.ahead = 0.52, .relief = 0}, 0.5, 3}})
         for (unsigned seed = 1; seed <= 3; ++seed) {
-            SyntheticBlock::Options options = one.options;
+            SyntheticBlock::Options options = test.options;
             options.seed = seed;
             const SyntheticBlock block(options);
             std::mt19937 random(seed);
-            std::normal_distribution<double> error(0, one.error);
+            std::normal_distribution<double> error(0, test.error);
             std::vector<Point3D> positions;
             for (const Point3D& p : block.centres) positions.push_back({p.x + error(random), p.y + error(random), p.z + error(random)});
             FreeNetworkBuilder builder = builderOf(block);
             RasterStatusHelper status;
             ASSERT_EQ(builder.BuildNetwork(positions, block.numImages(), nullptr, status, false), block.numImages());
-            EXPECT_LT(farthestFrom(block.centres, builder), one.within) << one.error << " m, seed " << seed;
+            EXPECT_LT(farthestFrom(block.centres, builder), test.within) << test.error << " m, seed " << seed;
             const std::vector<int> images = builder.returnImageInNetwork();
             const std::vector<ExteriorOrientation> orientations = builder.returnImages();
             for (size_t i = 0; i < images.size(); ++i) {
                 const double *const found = orientations[i].rotation + 6, *const truth = block.images[images[i]].rotation + 6;
-                EXPECT_GT(-std::inner_product(found, found + 3, truth, 0.0), 0.98) << one.error << " m, seed " << seed;  // 11 degrees
+                EXPECT_GT(-std::inner_product(found, found + 3, truth, 0.0), 0.98) << test.error << " m, seed " << seed;  // 11 degrees
             }
         }
 }

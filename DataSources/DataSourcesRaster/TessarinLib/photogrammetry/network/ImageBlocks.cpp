@@ -8,13 +8,13 @@ namespace {
 
 struct Edge { int first, second, count; };
 
-void strongestFirst(std::vector<Edge>& edges) {
+void sortByStrength(std::vector<Edge>& edges) {
     std::stable_sort(edges.begin(), edges.end(), [](const Edge& a, const Edge& b) { return a.count > b.count; });
 }
 
 }
 
-int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTiePoints, int maxImageObsCount,
+int buildImageBlocks(int minCommonTiePoints, int blockSize, int numImages, int numTiePoints, int maxImageObsCount,
                      const std::vector<std::vector<std::pair<int, int>>>& imagePairs, int* state, const int* obsTiePoint,
                      const std::vector<std::vector<int>>& tiePointImages, const std::vector<std::vector<int>>& imageObs,
                      std::vector<std::vector<int>>& blocks) {
@@ -27,7 +27,7 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
         const int threshold = counts.size() > 2 ? counts[1] : counts.back();
         for (const auto& [j, count] : imagePairs[i]) if (j > i && count >= threshold) edges.push_back({i, j, count});
     }
-    strongestFirst(edges);
+    sortByStrength(edges);
 
     // State of a tie point: n if n images of the block see it, -1 if fewer than two do, 0 if it is not used to find further images.
     std::fill_n(state, numTiePoints, -1);
@@ -35,13 +35,13 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
     std::vector<uint8_t> inBlock(numImages);
     std::vector<int> matches(numImages), block, usedTiePoints;
     usedTiePoints.reserve(std::min(size_t(std::max(blockSize, 0)) * size_t(maxImageObsCount) / 4, size_t(numTiePoints)));
-    int assigned = 0;
+    int assignedCount = 0;
     const auto assign = [&](int image, size_t index) {
         blocksOf[image].push_back(int(index));
-        if (blocksOf[image].size() == 1) ++assigned;
+        if (blocksOf[image].size() == 1) ++assignedCount;
     };
     for (const Edge& edge : edges) {
-        if (assigned >= numImages) break;
+        if (assignedCount >= numImages) break;
         if (!blocksOf[edge.first].empty() && !blocksOf[edge.second].empty()) continue;
         block = {edge.first, edge.second};
         inBlock[edge.first] = inBlock[edge.second] = 1;
@@ -56,15 +56,15 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
             for (int t : usedTiePoints)
                 if (state[t] > 0)
                     for (int image : tiePointImages[t]) if (!inBlock[image]) ++matches[image];
-            int best = -1, maxMatches = 0;
+            int bestImage = -1, maxMatches = 0;
             for (int image = 0; image < numImages; ++image) {
                 const int count = std::exchange(matches[image], 0);
-                if (count > maxMatches) { maxMatches = count; best = image; }
+                if (count > maxMatches) { maxMatches = count; bestImage = image; }
             }
-            if (best < 0 || maxMatches < minimumCommon) break;
-            block.push_back(best);
-            inBlock[best] = 1;
-            for (int o : imageObs[best]) {
+            if (bestImage < 0 || maxMatches < minCommonTiePoints) break;
+            block.push_back(bestImage);
+            inBlock[bestImage] = 1;
+            for (int o : imageObs[bestImage]) {
                 const int t = obsTiePoint[o];
                 const auto& images = tiePointImages[t];
                 if (state[t] < 0) {
@@ -84,18 +84,18 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
         blocks.push_back(block);
     }
 
-    while (!blocks.empty() && assigned < numImages) {  // an image left over joins the smallest block of its best connected neighbour
+    while (!blocks.empty() && assignedCount < numImages) {  // an image left over joins the smallest block of its best connected neighbour
         Edge strongest{-1, -1, 0};
         for (int k = 0; k < numImages; ++k)
             if (blocksOf[k].empty())
                 for (const auto& [j, count] : imagePairs[k]) if (!blocksOf[j].empty() && count > strongest.count) strongest = {k, j, count};
         if (strongest.first < 0) break;
         const auto& choices = blocksOf[strongest.second];
-        const int smallest = *std::min_element(choices.begin(), choices.end(),
-                                               [&](int a, int b) { return blocks[a].size() < blocks[b].size(); });
-        blocks[smallest].push_back(strongest.first);
-        assign(strongest.first, size_t(smallest));
+        const int smallestBlock = *std::min_element(choices.begin(), choices.end(),
+                                                    [&](int a, int b) { return blocks[a].size() < blocks[b].size(); });
+        blocks[smallestBlock].push_back(strongest.first);
+        assign(strongest.first, size_t(smallestBlock));
     }
-    return assigned;
+    return assignedCount;
 }
 }

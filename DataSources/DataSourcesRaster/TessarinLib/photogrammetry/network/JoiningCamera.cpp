@@ -24,7 +24,7 @@ template <class T> void sortRightToLeft(std::vector<T>& list) {
 bool FreeNetworkBuilder::InitializeOneCamera(int image, InteriorOrientation camera) { return joinCamera(image, &camera); }
 bool FreeNetworkBuilder::InitializeOneCamera(int image, double) { return joinCamera(image, nullptr); }
 
-bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* known) {
+bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* knownCamera) {
     struct Correspondence { Obs obs; Point3D point; };
     std::vector<Correspondence> correspondences;
     correspondences.reserve(imageObs[image].size());
@@ -42,7 +42,7 @@ bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* known)
 
     double pose[10]{};
     const InteriorOrientation* const entry = listedCamera(image);
-    const double residual = known ? resectCamera(rays, xyz, pose, *known)
+    const double residual = knownCamera ? resectCamera(rays, xyz, pose, *knownCamera)
                                   : resectCamera(rays, xyz, pose, entry ? double(entry->focalLength) : config.defaultFocalLength);
     if (!(residual <= config.maxResidual)) return false;
     oppositeCamera(rays, xyz, neighbours, pose);
@@ -55,7 +55,7 @@ bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* known)
     }
     updateRotationMatrix(orientation, orientation.rotationVector);
     InteriorOrientation& camera = imageCameras[slot];
-    if (known) camera = *known;
+    if (knownCamera) camera = *knownCamera;
     else {
         camera = {};
         camera.focalLength = float(pose[6]);
@@ -76,28 +76,28 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>& rays, std::vector<Poin
 // A resection can end in the pose mirrored through the projection centre; the neighbours determine which of the two is real.
 void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>& xyz, const std::vector<int>& neighbours, double* pose) {
     if (neighbours.empty() || xyz.empty()) return;
-    ExteriorOrientation resected;
-    std::copy_n(pose, 3, resected.translation);
-    setRotationFromVector(resected, pose[3], pose[4], pose[5]);
+    ExteriorOrientation orientation;
+    std::copy_n(pose, 3, orientation.translation);
+    setRotationFromVector(orientation, pose[3], pose[4], pose[5]);
     cv::Vec3d centre, mirroredCentre;
-    std::vector<cv::Vec3d> mirrored;
+    std::vector<cv::Vec3d> mirroredPoints;
     size_t behindCount = 0;
     for (const Point3D& p : xyz) {
-        const CameraPoint q = toCamera(resected, p);
+        const CameraPoint q = toCamera(orientation, p);
         behindCount += q.z < 0;
         centre += cv::Vec3d(p.x, p.y, p.z);
-        mirroredCentre += mirrored.emplace_back(-q.x, -q.y, -q.z);
+        mirroredCentre += mirroredPoints.emplace_back(-q.x, -q.y, -q.z);
     }
     if (2 * behindCount <= xyz.size()) return;  // at least half of the points are in front: the pose is not mirrored
     centre *= 1.0 / double(xyz.size());
     mirroredCentre *= 1.0 / double(xyz.size());
     cv::Matx33d covariance;
     for (size_t i = 0; i < xyz.size(); ++i)
-        covariance += (cv::Vec3d(xyz[i].x, xyz[i].y, xyz[i].z) - centre) * (mirrored[i] - mirroredCentre).t();
+        covariance += (cv::Vec3d(xyz[i].x, xyz[i].y, xyz[i].z) - centre) * (mirroredPoints[i] - mirroredCentre).t();
     cv::Matx33d r;
     rotationFromCovariance(covariance.val, r.val);
     const cv::Vec3d t = mirroredCentre - r * centre, c = -(r.t() * t);
-    const Point3D resectedPosition = projectionCentre(resected), mirroredPosition{c[0], c[1], c[2]};
+    const Point3D resectedPosition = projectionCentre(orientation), mirroredPosition{c[0], c[1], c[2]};
     double toResected = 0, toMirrored = 0;
     for (int slot : neighbours) {
         const Point3D neighbour = projectionCentre(imageOrientations[slot]);
@@ -121,7 +121,7 @@ public:
         : network(network), camera(camera), orientation(orientation), slot(int(network.imageInNetwork.size())) {}
 
     // Observations of existing points are tested once; new points with every earlier image, slot by slot.
-    void Test(int image) {
+    void FindPoints(int image) {
         const std::vector<uint8_t> farEnough = findFarImages();
         std::vector<PointCandidate> trials;
         Point3D point;
@@ -143,8 +143,8 @@ public:
         for (const PointCandidate& c : trials) {
             if (network.obsUsed[c.observation]) continue;
             const int partner = findPartner(c);
-            const Obs& obs2 = network.obs[partner];
-            if (std::abs(obs2.x - c.obs.x) < 1.0f && std::abs(obs2.y - c.obs.y) < 1.0f) continue;  // same pixel in both: dirt on the lens
+            const Obs& match = network.obs[partner];
+            if (std::abs(match.x - c.obs.x) < 1.0f && std::abs(match.y - c.obs.y) < 1.0f) continue;  // same pixel in both: dirt on the lens
             if (!pair(c, partner, point)) continue;
             newPoints.push_back(c);
             network.obsUsed[c.observation] = network.obsUsed[partner] = 1;
@@ -217,8 +217,8 @@ private:
     }
     bool extend(int p, int o, Point3D& point) {  // the point's rays and one more
         for (size_t i = 0; i < network.pointAdjustObs[p].size(); ++i) {
-            const int image = network.pointImages[p][i];
-            addRay(network.adjustObs[network.pointAdjustObs[p][i]], network.imageCameras[image], network.imageOrientations[image]);
+            const int otherSlot = network.pointImages[p][i];
+            addRay(network.adjustObs[network.pointAdjustObs[p][i]], network.imageCameras[otherSlot], network.imageOrientations[otherSlot]);
         }
         addRay(network.obs[o], camera, orientation);
         return intersect(point);
@@ -240,10 +240,10 @@ private:
 };
 
 void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientation orientation, int image) {
-    JoiningImage joining(*this, camera, orientation);
-    joining.Test(image);
-    joining.ExtendPoints();
-    joining.AddPoints();
+    JoiningImage joiningImage(*this, camera, orientation);
+    joiningImage.FindPoints(image);
+    joiningImage.ExtendPoints();
+    joiningImage.AddPoints();
 }
 
 }

@@ -14,22 +14,22 @@ struct FreeNetworkBuilder::PositionedBuild {
     PCGBundleAdjustment adjustment;
     std::vector<int> mergedImages;
     std::vector<ExteriorOrientation> mergedOrientations;
-    std::vector<uint8_t> processed, merged;
+    std::vector<uint8_t> isProcessed, isMerged;
 
     PositionedBuild(FreeNetworkBuilder& builder, const std::vector<Point3D>& positions, int capacity)
-        : builder(builder), positions(positions), processed(builder.numImages), merged(builder.numImages) {
+        : builder(builder), positions(positions), isProcessed(builder.numImages), isMerged(builder.numImages) {
         const int observations = int(std::min<int64_t>(int64_t(capacity) * builder.maxImageObsCount, builder.numObs));
         if (!adjustment.reserve(observations, capacity, capacity, std::min(observations, builder.numTiePoints))) throw std::bad_alloc();
         oldCameraIndex = builder.imageCameraIndex;
         const bool isAmbiguous = builder.useCameraList && builder.cameras.size() > 1 && int(oldCameraIndex.size()) < builder.numImages;
-        if (isAmbiguous) std::fill(processed.begin(), processed.end(), 1);  // unknown which camera took an image: none is oriented
+        if (isAmbiguous) std::fill(isProcessed.begin(), isProcessed.end(), 1);  // unknown which camera took an image: none is oriented
         builder.imageCameraIndex = cameraIndexOfAll(oldCameraIndex, builder.numImages, builder.cameras);
     }
     ~PositionedBuild() { builder.imageCameraIndex.swap(oldCameraIndex); }
     void merge(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations) {
         for (size_t i = 0; i < images.size(); ++i) {
-            processed[images[i]] = 1;
-            if (std::exchange(merged[images[i]], 1)) continue;
+            isProcessed[images[i]] = 1;
+            if (std::exchange(isMerged[images[i]], 1)) continue;
             mergedImages.push_back(images[i]);
             mergedOrientations.push_back(orientations[i]);
         }
@@ -154,7 +154,7 @@ int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, in
     for (const auto& block : blocks) {
         if (showProgress && mustStop(tracker)) return E_ABORT;
         for (int image : block)
-            if (!build.processed[image] && orientFrom(build, image, &block, int(block.size()), capacity, numImages))
+            if (!build.isProcessed[image] && orientFrom(build, image, &block, int(block.size()), capacity, numImages))
                 build.merge(imageInNetwork, imageOrientations);
         if (showProgress) status.FirePosition(int32_t(build.mergedImages.size()));
     }
@@ -173,7 +173,7 @@ int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largest
     const bool hasPositions = int(positions.size()) >= numImages;
     if (hasPositions && oldOrientations.size() >= oldImages.size()) build.merge(oldImages, oldOrientations);
     for (int seed = 0; hasPositions && seed < numImages; ++seed) {
-        if (build.processed[seed]) continue;
+        if (build.isProcessed[seed]) continue;
         if (showProgress) {
             if (mustStop(tracker)) {
                 if (finishPositioned(build) == 0) {

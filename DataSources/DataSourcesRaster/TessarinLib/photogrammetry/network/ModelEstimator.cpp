@@ -7,15 +7,15 @@ inline namespace tessarin {
 
 namespace {
 
-bool collinear(const Obs& i, const Obs& j, const Obs& k) {
+bool areCollinear(const Obs& i, const Obs& j, const Obs& k) {
     const float area = i.y * (k.x - j.x) + i.x * (j.y - k.y) + (j.x * k.y - j.y * k.x);
     return std::abs(double(area)) < 0.01;
 }
 
-bool lastOnALine(const std::vector<Obs>& points, size_t i) {
+bool isOnEarlierLine(const std::vector<Obs>& points, size_t i) {
     for (size_t j = 0; j < i; ++j)
         for (size_t k = 0; k < j; ++k)
-            if (collinear(points[i], points[j], points[k])) return true;
+            if (areCollinear(points[i], points[j], points[k])) return true;
     return false;
 }
 
@@ -26,21 +26,21 @@ int countCommonInliers(const int* a, const int* b, int n) {
 }
 
 // The number of iterations that finds a sample without outliers with the given probability; at most `currentLimit`.
-int iterationsNeeded(double confidence, double outliers, int sampleSize, int currentLimit) {
+int iterationsNeeded(double confidence, double outlierShare, int sampleSize, int currentLimit) {
     constexpr double minProbability = 0x1p-1024;
     const double missProbability = std::max(1 - std::clamp(confidence, 0.0, 1.0), minProbability);
-    const double outlierProbability = 1 - std::pow(1 - std::clamp(outliers, 0.0, 1.0), sampleSize);
+    const double outlierProbability = 1 - std::pow(1 - std::clamp(outlierShare, 0.0, 1.0), sampleSize);
     if (outlierProbability < minProbability) return 0;
     const double a = std::log(missProbability), b = std::log(outlierProbability);
     return b >= 0 || -a >= currentLimit * -b ? currentLimit : int(a / b + 1);
 }
 
 template <class T> void selectInliers(const std::vector<Obs>& first, const std::vector<T>& second, const int* mask,
-                                      std::vector<Obs>& inFirst, std::vector<T>& inSecond) {
-    inFirst.clear();
-    inSecond.clear();
+                                      std::vector<Obs>& firstInliers, std::vector<T>& secondInliers) {
+    firstInliers.clear();
+    secondInliers.clear();
     for (size_t i = 0; i < first.size(); ++i)
-        if (mask[i] == 1) { inFirst.push_back(first[i]); inSecond.push_back(second[i]); }
+        if (mask[i] == 1) { firstInliers.push_back(first[i]); secondInliers.push_back(second[i]); }
 }
 }
 
@@ -95,11 +95,11 @@ template <class T> int ModelEstimator<T>::refineOnInliers(const std::vector<Obs>
     int count = int(std::count(mask, mask + n, 1));
     std::vector<int> oldMask(mask, mask + n);
     std::vector<double> trialModel(modelSize), residuals(n);
-    std::vector<Obs> inFirst;
-    std::vector<T> inSecond;
+    std::vector<Obs> firstInliers;
+    std::vector<T> secondInliers;
     for (int pass = 0; pass < maxPasses; ++pass) {
-        selectInliers(first, second, mask, inFirst, inSecond);
-        if (!computeModel(inFirst, inSecond, trialModel.data())) break;
+        selectInliers(first, second, mask, firstInliers, secondInliers);
+        if (!computeModel(firstInliers, secondInliers, trialModel.data())) break;
         const int newCount = countInliers(first, second, trialModel.data(), residuals.data(), mask, threshold);
         const bool changed = newCount != count || countCommonInliers(oldMask.data(), mask, n) != newCount;
         count = newCount;
@@ -114,30 +114,30 @@ template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>
                                                           double* model, int iterations, int refinePasses, int minInliers,
                                                           double threshold) {
     const int n = int(first.size());
-    int inliers = int(std::count(mask, mask + n, 1));
-    if (inliers < sampleSize) return inliers;
+    int inlierCount = int(std::count(mask, mask + n, 1));
+    if (inlierCount < sampleSize) return inlierCount;
     std::vector<double> trialModel(modelSize), residuals(n);
     std::vector<int> trialMask(n);
-    std::vector<Obs> inFirst, sampleFirst;
-    std::vector<T> inSecond, sampleSecond;
-    selectInliers(first, second, mask, inFirst, inSecond);
+    std::vector<Obs> firstInliers, sampleFirst;
+    std::vector<T> secondInliers, sampleSecond;
+    selectInliers(first, second, mask, firstInliers, secondInliers);
     for (int iteration = 0; iteration < iterations; ++iteration) {
-        const int size = std::max(sampleSize, inliers / 4);
+        const int size = std::max(sampleSize, inlierCount / 4);
         checkEachDraw = size <= 20;
         sampleFirst.clear();
         sampleSecond.clear();
-        if (!drawSample(inFirst, inSecond, sampleFirst, sampleSecond, size, 1000)) break;
+        if (!drawSample(firstInliers, secondInliers, sampleFirst, sampleSecond, size, 1000)) break;
         if (!computeModel(sampleFirst, sampleSecond, trialModel.data())) continue;
         if (countInliers(first, second, trialModel.data(), residuals.data(), trialMask.data(), threshold) <= minInliers) continue;
         const int count = refineOnInliers(first, second, trialMask.data(), trialModel.data(), refinePasses, minInliers, threshold);
-        if (count <= inliers) continue;
-        selectInliers(first, second, trialMask.data(), inFirst, inSecond);
+        if (count <= inlierCount) continue;
+        selectInliers(first, second, trialMask.data(), firstInliers, secondInliers);
         std::copy(trialMask.begin(), trialMask.end(), mask);
         std::copy(trialModel.begin(), trialModel.end(), model);
-        inliers = count;
+        inlierCount = count;
         iteration = 0;  // an improvement restarts the count
     }
-    return inliers;
+    return inlierCount;
 }
 
 template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& first, const std::vector<T>& second,
@@ -152,7 +152,7 @@ template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& fi
             if (std::find(indexes.begin(), indexes.end(), index) != indexes.end()) continue;
             sampleFirst.push_back(first[index]);
             sampleSecond.push_back(second[index]);
-            if (checkEachDraw && lastOnALine(sampleFirst, sampleFirst.size() - 1)) {
+            if (checkEachDraw && isOnEarlierLine(sampleFirst, sampleFirst.size() - 1)) {
                 sampleFirst.pop_back();
                 sampleSecond.pop_back();
                 ++attempts;
@@ -160,7 +160,7 @@ template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& fi
         }
         if (int(indexes.size()) < count) return false;
         bool isCollinear = false;
-        if (!checkEachDraw) for (size_t i = 2; i < sampleFirst.size() && !isCollinear; ++i) isCollinear = lastOnALine(sampleFirst, i);
+        if (!checkEachDraw) for (size_t i = 2; i < sampleFirst.size() && !isCollinear; ++i) isCollinear = isOnEarlierLine(sampleFirst, i);
         if (!isCollinear) return true;
         if (++attempts >= maxAttempts) return false;
         sampleFirst.clear();

@@ -168,22 +168,22 @@ int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, 
 
     // The three worst points come first. Worse points after the 16th replace one of them without shifting the others.
     const Similarity fit{solution[0], solution[1], solution[2], solution[3]};
-    std::array<std::pair<double, int>, 16> worst;
+    std::array<std::pair<double, int>, 16> worstPoints;
     const int worstCount = std::min(n, 16);
-    for (int i = 0; i < worstCount; ++i) worst[i] = {distance(fit, source + 2 * i, target + 2 * i), i};
+    for (int i = 0; i < worstCount; ++i) worstPoints[i] = {distance(fit, source + 2 * i, target + 2 * i), i};
     for (int k = 0; k < 3; ++k)
         for (int i = k + 1; i < worstCount; ++i)
-            if (worst[i].first > worst[k].first) std::swap(worst[i], worst[k]);
+            if (worstPoints[i].first > worstPoints[k].first) std::swap(worstPoints[i], worstPoints[k]);
     for (int i = worstCount; i < n; ++i) {
         const double d = distance(fit, source + 2 * i, target + 2 * i);
         for (int k = 0; k < 3; ++k)
-            if (d > worst[k].first) { worst[k] = {d, i}; break; }
+            if (d > worstPoints[k].first) { worstPoints[k] = {d, i}; break; }
     }
     const double threshold = *sigma = deviation * (deviation > 10.0 ? 1.2 : deviation > 5.0 ? 1.8 : 2.4);
-    const int needed[3]{0, 5, 7};  // there must be more points than this to reject the first, second and third
+    const int minCounts[3]{0, 5, 7};  // there must be more points than this to reject the first, second and third
     int16_t rejected = 0;
     for (int k = 0; k < 3; ++k)
-        if (n > needed[k] && worst[k].first > threshold) { weight[worst[k].second] = 0.0; ++rejected; }
+        if (n > minCounts[k] && worstPoints[k].first > threshold) { weight[worstPoints[k].second] = 0.0; ++rejected; }
     return rejected;
 }
 

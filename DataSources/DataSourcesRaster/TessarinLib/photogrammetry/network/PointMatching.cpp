@@ -47,11 +47,11 @@ MatchPyramid buildMatchPyramid(const uint8_t* image, int width, int height) {
         sizes[k] = {nullptr, sizes[k - 1].width / 3, sizes[k - 1].height / 3};
         if (k >= 2 && (sizes[k].width < 52 || sizes[k].height < 52)) { count = k; break; }
     }
-    size_t bytes = 0, small = 0;
+    size_t bytes = 0, lastLevelBytes = 0;
     for (int k = 1; k < count; ++k) bytes += size_t(sizes[k].width) * sizes[k].height;
-    if (count <= 3) small = size_t(sizes[count - 1].width / 2) * (sizes[count - 1].height / 2);
+    if (count <= 3) lastLevelBytes = size_t(sizes[count - 1].width / 2) * (sizes[count - 1].height / 2);
     MatchPyramid pyramid;
-    if (bytes + small < 128) return pyramid;
+    if (bytes + lastLevelBytes < 128) return pyramid;
 
     pyramid.buffer.resize(bytes);
     pyramid.levels.push_back(sizes[0]);

@@ -200,10 +200,10 @@ void actionEigenvector(const double action[100], double eigenvalue, double vecto
 }
 
 int solveActionMatrix(const double action[100], const double basis[36], int& count, double candidates[90]) {
-    double work[100], real[10], imaginary[10];
-    std::copy_n(action, 100, work);
-    reduceToHessenberg(work);
-    if (hessenbergEigenvalues(work, 10, real, imaginary, 1e-6, 60) < 0) return -1;
+    double matrix[100], real[10], imaginary[10];
+    std::copy_n(action, 100, matrix);
+    reduceToHessenberg(matrix);
+    if (hessenbergEigenvalues(matrix, 10, real, imaginary, 1e-6, 60) < 0) return -1;
     count = 0;
     for (int i = 0; i < 10; ++i) {
         if (!(std::abs(imaginary[i]) < 1e-9)) continue;
@@ -290,24 +290,24 @@ template <class T> void reorder(std::vector<T>& values, const std::vector<int>& 
 bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double focalB, double* rotation, double* translation,
                                           std::vector<Obs>& inA, std::vector<Obs>& inB, std::vector<int>& tiePoints) {
     std::vector<Obs> first, second;
-    std::vector<int> common;
-    findTiePointsInCommon(a, b, first, second, common);
-    if (first.size() != common.size() || second.size() != common.size()) {  // a tie point seen twice in an image would shift later pairs
+    std::vector<int> matches;
+    findTiePointsInCommon(a, b, first, second, matches);
+    if (first.size() != matches.size() || second.size() != matches.size()) {  // a tie point seen twice in an image would shift later pairs
         const auto firstObservation = [&](int t, int image) {
             return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]];
         };
         first.clear();
         second.clear();
-        for (int t : common) { first.push_back(firstObservation(t, a)); second.push_back(firstObservation(t, b)); }
+        for (int t : matches) { first.push_back(firstObservation(t, a)); second.push_back(firstObservation(t, b)); }
     }
-    const int n = int(common.size());
+    const int n = int(matches.size());
     if (n < 5) return false;
     std::vector<int> order(n);
     std::iota(order.begin(), order.end(), 0);
     std::stable_sort(order.begin(), order.end(), [&](int i, int j) { return first[i].x < first[j].x; });
     reorder(first, order);
     reorder(second, order);
-    reorder(common, order);
+    reorder(matches, order);
     PixelPairs pairs;
     for (int i = 0; i < n; ++i) {
         pairs.xa.push_back(first[i].x);  pairs.ya.push_back(first[i].y);
@@ -347,7 +347,7 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
         if (!choosePose(n, first.data(), focalA, second.data(), focalB, rotation1, rotation2, direction, rotation, translation)) continue;
         inA.insert(inA.end(), first.begin(), first.end());
         inB.insert(inB.end(), second.begin(), second.end());
-        tiePoints.insert(tiePoints.end(), common.begin(), common.end());
+        tiePoints.insert(tiePoints.end(), matches.begin(), matches.end());
         return true;
     }
     return false;

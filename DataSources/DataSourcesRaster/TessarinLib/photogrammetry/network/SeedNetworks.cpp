@@ -77,11 +77,11 @@ std::vector<int> FreeNetworkBuilder::tiePointsSeenTwice(const std::vector<int>& 
 }
 
 // Transforms the block to the group's coordinate system, using the best of 2000 samples of three points.
-bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& common) {
+bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& tiePoints) {
     const std::vector<int> groupSlots = slotsOf(group.images), blockSlots = slotsOf(block.images);
     std::vector<Point3D> target, source;
     TiePointRays rays;
-    for (int t : common) {
+    for (int t : tiePoints) {
         Point3D a, b;
         if (!intersectTiePoint(t, group, groupSlots, rays, a) || !intersectTiePoint(t, block, blockSlots, rays, b)) continue;
         target.push_back(a);
@@ -142,14 +142,14 @@ std::vector<FreeNetworkBuilder::OrientedImages> FreeNetworkBuilder::mergeBlocks(
         do {
             const std::vector<int> inGroup = tiePointsSeenTwice(group.images);
             size_t bestBlock = 0;
-            std::vector<int> common, shared;
+            std::vector<int> tiePoints, inBoth;
             for (size_t j = 0; j < blocks.size(); ++j) {
                 if (isMerged[j]) continue;
-                shared.clear();
-                std::set_intersection(inGroup.begin(), inGroup.end(), inBlock[j].begin(), inBlock[j].end(), std::back_inserter(shared));
-                if (shared.size() > common.size()) { bestBlock = j; common = shared; }
+                inBoth.clear();
+                std::set_intersection(inGroup.begin(), inGroup.end(), inBlock[j].begin(), inBlock[j].end(), std::back_inserter(inBoth));
+                if (inBoth.size() > tiePoints.size()) { bestBlock = j; tiePoints = inBoth; }
             }
-            if (common.size() <= minCommon || !alignBlock(group, blocks[bestBlock], common)) break;
+            if (tiePoints.size() <= minCommon || !alignBlock(group, blocks[bestBlock], tiePoints)) break;
             isMerged[bestBlock] = 1;
             const std::vector<int> slots = slotsOf(group.images);
             for (size_t i = 0; i < blocks[bestBlock].images.size(); ++i) {

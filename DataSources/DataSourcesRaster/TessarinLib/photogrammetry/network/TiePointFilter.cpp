@@ -27,12 +27,12 @@ int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rej
             if (j <= i) continue;
             if (mustStop(tracker)) return E_ABORT;
             std::vector<Obs> first, second;
-            std::vector<int> common;
-            findTiePointsInCommon(i, j, first, second, common);
-            if (first.size() != common.size() || second.size() != common.size()) continue;  // an image shows a tie point twice
-            std::vector<int> mask(common.size());
-            if (common.size() > tooFew) markInliers(&randomEngine, first, second, mask, threshold);
-            for (size_t k = 0; k < common.size(); ++k) if (!mask[k]) rejectedTiePoints.push_back(common[k]);
+            std::vector<int> tiePoints;
+            findTiePointsInCommon(i, j, first, second, tiePoints);
+            if (first.size() != tiePoints.size() || second.size() != tiePoints.size()) continue;  // an image shows a tie point twice
+            std::vector<int> mask(tiePoints.size());
+            if (tiePoints.size() > tooFew) markInliers(&randomEngine, first, second, mask, threshold);
+            for (size_t k = 0; k < tiePoints.size(); ++k) if (!mask[k]) rejectedTiePoints.push_back(tiePoints[k]);
         }
     }
     return S_OK;

@@ -7,10 +7,10 @@ namespace {
 
 Calibrated calibrate(const String& record, const Block& block, const wchar_t* unit = L"Amplitude", CalibrationType type = CalibrateByTable,
                      const String& noise = L"{}") {
-    RadarProduct made("{}", {L"HH"}, unit, block.type);
-    EXPECT_EQ(made.Data().SetJSON(L"SAR_Calibration_Sigma_CalibrationVectors:HH", record), S_OK);
-    EXPECT_EQ(made.Data().SetJSON(L"SAR_Noise_Sigma_NoiseVectors:HH", noise), S_OK);
-    const auto raster = made.Raster();
+    RadarProduct radarProduct("{}", {L"HH"}, unit, block.type);
+    EXPECT_EQ(radarProduct.Data().SetJSON(L"SAR_Calibration_Sigma_CalibrationVectors:HH", record), S_OK);
+    EXPECT_EQ(radarProduct.Data().SetJSON(L"SAR_Noise_Sigma_NoiseVectors:HH", noise), S_OK);
+    const auto raster = radarProduct.Raster();
     RCMCalibrator calibrator(raster);
     calibrator.PutRadiometricCalibType(1);
     return calibrate(calibrator, raster.get(), block, type);

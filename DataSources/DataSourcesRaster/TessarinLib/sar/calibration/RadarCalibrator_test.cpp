@@ -32,29 +32,29 @@ TEST(RadarCalibrator, AsksForARasterWithSupportDataAndAUnit) {
         {nullptr, S_OK}, {L"Amplitude", S_OK}, {L"norvIntensity", S_OK}, {L"AmplitudeDB", E_FAIL}, {L"nonsense", E_FAIL}, {L"", E_FAIL}};
     for (const auto& [unit, expected] : cases) {
         const auto raster = RadarProduct(product, {L"VV"}, unit).Raster();
-        RCMCalibrator calibrator, made(raster);
+        RCMCalibrator calibrator, calibrator2(raster);
         EXPECT_EQ(calibrator.PutRaster(raster), expected) << String(unit).ToUtf8();
-        EXPECT_EQ(calibrate(made, raster.get(), {.values = {2}}, CalibrateByTable).result, expected) << String(unit).ToUtf8();
+        EXPECT_EQ(calibrate(calibrator2, raster.get(), {.values = {2}}, CalibrateByTable).result, expected) << String(unit).ToUtf8();
         EXPECT_EQ(calibrator.PutRaster(makeRaster()), E_FAIL) << "what it knew of the former raster is gone";
     }
 }
 
 TEST(RadarCalibrator, PassesOverPlanesThatItCannotCalibrate) {
-    RadarProduct made(product, {L"VV", L"HH", L"VV"});
-    const auto raster = made.Raster();
+    RadarProduct radarProduct(product, {L"VV", L"HH", L"VV"});
+    const auto raster = radarProduct.Raster();
     RCMCalibrator calibrator(raster, CalibrateByTable);
     const auto input = makeBlock(3, 1, 1, rstPixelU16, {2, 2, 2}), output = makeBlock(3, 1, 1, rstPixelF64, {77, 77, 77});
     EXPECT_EQ(calibrator.Calibrate(makePnt(0, 0).get(), raster.get(), input.get(), output.get()), E_FAIL);
     EXPECT_EQ(pixelsOfBlock(output.get()), "2 | 77 | 77") << "a band without a record ends the call";
 
-    made.Data().SetJSON(L"SAR_Calibration_Beta_CalibrationVectors:HH", L"{}");
+    radarProduct.Data().SetJSON(L"SAR_Calibration_Beta_CalibrationVectors:HH", L"{}");
     EXPECT_EQ(calibrator.Calibrate(makePnt(0, 0).get(), raster.get(), input.get(), output.get()), E_FAIL);
     EXPECT_EQ(pixelsOfBlock(output.get()), "2 | 77 | 2") << "one without values does not";
 }
 
 TEST(RadarCalibrator, LeavesPlanesWithoutANameAlone) {
-    const RadarProduct made(product, {L"VV", L""});
-    const auto raster = made.Raster();
+    const RadarProduct radarProduct(product, {L"VV", L""});
+    const auto raster = radarProduct.Raster();
     RCMCalibrator calibrator(raster, CalibrateByTable);
     const auto input = makeBlock(2, 1, 1, rstPixelU16, {2, NAN}), output = makeBlock(2, 1, 1, rstPixelF64, {77, 77});
     EXPECT_EQ(calibrator.Calibrate(makePnt(0, 0).get(), raster.get(), input.get(), output.get()), S_OK);
@@ -62,8 +62,8 @@ TEST(RadarCalibrator, LeavesPlanesWithoutANameAlone) {
 }
 
 TEST(RadarCalibrator, WritesNothingWithoutAPassOrAKernel) {
-    const RadarProduct made(product);
-    const auto raster = made.Raster();
+    const RadarProduct radarProduct(product);
+    const auto raster = radarProduct.Raster();
     RCMCalibrator calibrator(raster);
     EXPECT_EQ(calibrate(calibrator, raster.get(), {.values = {2}, .mask = 0x7F}, NoCalibration), (Calibrated{E_FAIL, {77}}));
     need<IRasterProps>(raster)->put_PixelType(rstPixelD8);
@@ -72,8 +72,8 @@ TEST(RadarCalibrator, WritesNothingWithoutAPassOrAKernel) {
 }
 
 TEST(RadarCalibrator, RefusesBlocksThatDoNotFit) {
-    const RadarProduct made(product);
-    const auto raster = made.Raster();
+    const RadarProduct radarProduct(product);
+    const auto raster = radarProduct.Raster();
     const auto corner = makePnt(0, 0);
     const auto fitting = makeBlock(1, 4, 4, rstPixelU16), output = makeBlock(1, 4, 4, rstPixelF32);
     RCMCalibrator calibrator(raster, CalibrateByTable), empty;

@@ -12,15 +12,15 @@ constexpr char product[] = R"({"SAR_Product_Version": "2.90", "SAR_Product_Rows:
     {"line": "8", "azimuthTime": "2020-01-09T00:00:00", "pixel": "0 40 80 120", "sigmaNought": "20 20 20 20", "gamma": "5 5 5 5"}]})";
 constexpr const wchar_t* vectors = L"SAR_Calibration_CalibrationVectors:VV";
 
-Calibrated sigma(const RadarProduct& made, const Block& block) {
-    const auto raster = made.Raster();
+Calibrated sigma(const RadarProduct& radarProduct, const Block& block) {
+    const auto raster = radarProduct.Raster();
     Sentinel1Calibrator calibrator(raster);
     EXPECT_EQ(calibrator.PutRadiometricCalibType(1), S_OK);
     return calibrate(calibrator, raster.get(), block, CalibrateByTable);
 }
 
 TEST(Sentinel1Calibration, InterpolatesBetweenVectorsAndColumns) {
-    const RadarProduct made(product);
+    const RadarProduct radarProduct(product);
     const struct { Block block; double expected; } cases[] = {
         {{50, 2, 1, 1, {17}}, 4},
         {{50, 10, 1, 1, {95}}, 16},  // after the last vector
@@ -29,12 +29,12 @@ TEST(Sentinel1Calibration, InterpolatesBetweenVectorsAndColumns) {
         {{160, 0, 1, 1, {28}}, 4},  // and after it
     };
     for (const auto& [block, expected] : cases)
-        EXPECT_THAT(sigma(made, block), Gives(S_OK, std::vector{expected})) << block.column << ", " << block.row;
+        EXPECT_THAT(sigma(radarProduct, block), Gives(S_OK, std::vector{expected})) << block.column << ", " << block.row;
 }
 
 TEST(Sentinel1Calibration, FollowsTheQuantityAndTheProduct) {
-    RadarProduct made(product), other(product);
-    const auto raster = made.Raster(), otherRaster = other.Raster();
+    RadarProduct radarProduct(product), other(product);
+    const auto raster = radarProduct.Raster(), otherRaster = other.Raster();
     ASSERT_EQ(other.Data().SetJSON(vectors, LR"([
         {"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40", "gamma": "10 10"},
         {"line": "4", "azimuthTime": "2020-01-05T00:00:00", "pixel": "0 40", "gamma": "10 10"}])"), S_OK);
@@ -49,7 +49,7 @@ TEST(Sentinel1Calibration, FollowsTheQuantityAndTheProduct) {
     EXPECT_EQ(calibrator.PutRaster(otherRaster), S_OK);
     EXPECT_THAT(calibrate(calibrator, otherRaster.get(), block, CalibrateByTable), Gives(S_OK, std::vector{1.0}));
 
-    made.Remove(vectors);  // tables are read once, also for copies
+    radarProduct.Remove(vectors);  // tables are read once, also for copies
     Sentinel1Calibrator copy = earlier;
     EXPECT_THAT(calibrate(copy, raster.get(), block, CalibrateByTable), Gives(S_OK, std::vector{25.0}));
     for (const int32_t type : {-1, 3}) {
@@ -59,8 +59,8 @@ TEST(Sentinel1Calibration, FollowsTheQuantityAndTheProduct) {
 }
 
 TEST(Sentinel1Calibration, TakesThePowerOfComplexPixels) {
-    const RadarProduct made(product, {L"VV"}, L"nonsense", rstPixelC16);
-    const auto raster = made.Raster();
+    const RadarProduct radarProduct(product, {L"VV"}, L"nonsense", rstPixelC16);
+    const auto raster = radarProduct.Raster();
     Sentinel1Calibrator calibrator;
     ASSERT_EQ(calibrator.PutRaster(raster), S_OK);
     calibrator.PutRadiometricCalibType(1);
@@ -69,30 +69,30 @@ TEST(Sentinel1Calibration, TakesThePowerOfComplexPixels) {
 }
 
 TEST(Sentinel1Calibration, FindsTheVectorsOfASwath) {
-    RadarProduct made(product);
-    made.SetKey(L"Product Type", L"slc");
+    RadarProduct radarProduct(product);
+    radarProduct.SetKey(L"Product Type", L"slc");
     const Block block{50, 2, 1, 1, {17}};
-    EXPECT_EQ(sigma(made, block).result, E_FAIL) << "no swath";
-    made.SetKey(L"Swath", L"IW1");
-    EXPECT_EQ(sigma(made, block).result, E_FAIL) << "vectors of the band alone";
+    EXPECT_EQ(sigma(radarProduct, block).result, E_FAIL) << "no swath";
+    radarProduct.SetKey(L"Swath", L"IW1");
+    EXPECT_EQ(sigma(radarProduct, block).result, E_FAIL) << "vectors of the band alone";
     for (const wchar_t* name : {L"StartTime", L"StopTime", L"CalibrationVectors"}) {
         Variant value;
-        made.supportData->GetProperty(BString(String(L"SAR_Calibration_") + name + L":VV"), value.Out());
-        made.supportData->SetProperty(BString(String(L"SAR_Calibration_") + name + L":IW1-slc-VV"), value);
+        radarProduct.supportData->GetProperty(BString(String(L"SAR_Calibration_") + name + L":VV"), value.Out());
+        radarProduct.supportData->SetProperty(BString(String(L"SAR_Calibration_") + name + L":IW1-slc-VV"), value);
     }
-    EXPECT_THAT(sigma(made, block), Gives(S_OK, std::vector{4.0}));
+    EXPECT_THAT(sigma(radarProduct, block), Gives(S_OK, std::vector{4.0}));
 }
 
 TEST(Sentinel1Calibration, RefusesOldProducts) {
-    RadarProduct made(product);
+    RadarProduct radarProduct(product);
     const struct { Variant version; HRESULT expected; } cases[] = {
         {L"2.34", S_OK}, {L"2.33", RASTER_E_OLD_PRODUCT}, {L"2,33", RASTER_E_OLD_PRODUCT}, {2.3, S_OK}};
     for (const auto& [version, expected] : cases) {
-        made.supportData->SetProperty(L"SAR_Product_Version"_bstr, version);
+        radarProduct.supportData->SetProperty(L"SAR_Product_Version"_bstr, version);
         Sentinel1Calibrator calibrator;
         calibrator.PutCalibrationType(CalibrateByTable);
-        EXPECT_EQ(calibrator.PutRaster(made.Raster()), expected);
-        EXPECT_EQ(sigma(made, {0, 0, 1, 1, {4}}).result, expected) << "the raster came before the type";
+        EXPECT_EQ(calibrator.PutRaster(radarProduct.Raster()), expected);
+        EXPECT_EQ(sigma(radarProduct, {0, 0, 1, 1, {4}}).result, expected) << "the raster came before the type";
     }
 }
 
@@ -111,11 +111,11 @@ TEST(Sentinel1Calibration, FailsWithoutUsableTables) {
         {vectors, LR"([{"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40", "sigmaNought": "2"}])", E_FAIL, 77},
     };
     for (const auto& [name, json, expected, value] : cases) {
-        RadarProduct made(product);
-        if (!json) made.Remove(name);
-        else if (*json != L'[') made.Data().SetText(name, json);
-        else ASSERT_EQ(made.Data().SetJSON(name, json), S_OK);
-        EXPECT_THAT(sigma(made, {0, 0, 1, 1, {2}}), Gives(expected, std::vector{value}))
+        RadarProduct radarProduct(product);
+        if (!json) radarProduct.Remove(name);
+        else if (*json != L'[') radarProduct.Data().SetText(name, json);
+        else ASSERT_EQ(radarProduct.Data().SetJSON(name, json), S_OK);
+        EXPECT_THAT(sigma(radarProduct, {0, 0, 1, 1, {2}}), Gives(expected, std::vector{value}))
             << String(name).ToUtf8() << " " << String(json).ToUtf8();
     }
 }

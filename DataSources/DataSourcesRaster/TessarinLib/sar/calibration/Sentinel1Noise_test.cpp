@@ -27,61 +27,61 @@ constexpr char newerProduct[] = R"({"SAR_Product_Version": "2.90", "SAR_Product_
         {"firstAzimuthLine": "10", "lastAzimuthLine": "19"}]}]})";
 constexpr const wchar_t *rangeVectors = L"SAR_Noise_NoiseRangeVectors:VV", *azimuthVectors = L"SAR_Noise_NoiseAzimuthVectors:VV";
 
-Calibrated denoise(const RadarProduct& made, const Block& block) {
-    const auto raster = made.Raster();
+Calibrated denoise(const RadarProduct& radarProduct, const Block& block) {
+    const auto raster = radarProduct.Raster();
     Sentinel1Calibrator calibrator(raster);
     return calibrate(calibrator, raster.get(), block, RemoveThermalNoise);
 }
 
 TEST(Sentinel1Noise, IsInterpolatedBetweenTheVectorsOfOlderProducts) {
-    const RadarProduct made(olderProduct);
+    const RadarProduct radarProduct(olderProduct);
     const struct { Block block; double expected; } cases[] = {
         {{10, 5, 1, 1, {3}}, 4.5}, {{10, 10, 1, 1, {3}}, 2.5}, {{60, 5, 1, 1, {3}}, 2}, {{10, 5, 1, 1, {2}}, 0.00001},
         {{10, 5, 1, 1, {2}, rstPixelU16, rstPixelF32}, 0.00001f}, {{10, 5, 1, 1, {2}, rstPixelU16, rstPixelU16}, 0}};
     for (const auto& [block, expected] : cases)
-        EXPECT_EQ(denoise(made, block), (Calibrated{S_OK, {expected}})) << block.column << ", " << block.row;
+        EXPECT_EQ(denoise(radarProduct, block), (Calibrated{S_OK, {expected}})) << block.column << ", " << block.row;
 }
 
 TEST(Sentinel1Noise, GoesOnBeforeTheFirstVectorAndItsFirstColumn) {
-    RadarProduct made(olderProduct);
-    ASSERT_EQ(made.Data().SetJSON(olderVectors, LR"([
+    RadarProduct radarProduct(olderProduct);
+    ASSERT_EQ(radarProduct.Data().SetJSON(olderVectors, LR"([
         {"line": "5", "azimuthTime": "2020-01-06T00:00:00", "pixel": "20 40", "noiseLut": "2 4"},
         {"line": "10", "azimuthTime": "2020-01-11T00:00:00", "pixel": "20 40", "noiseLut": "3 5"}])"), S_OK);
-    EXPECT_EQ(denoise(made, {10, 0, 1, 1, {3}}), (Calibrated{S_OK, {9}}));  // 1 in the first vector, 2 in the second
+    EXPECT_EQ(denoise(radarProduct, {10, 0, 1, 1, {3}}), (Calibrated{S_OK, {9}}));  // 1 in the first vector, 2 in the second
 }
 
 TEST(Sentinel1Noise, FailsWhereAVectorLacksItsColumns) {
     for (const wchar_t* columns : {L"", LR"("pixel": "40", )"}) {
-        RadarProduct made(olderProduct, {L"VV"}, L"Intensity");
-        ASSERT_EQ(made.Data().SetJSON(olderVectors, String(LR"([
+        RadarProduct radarProduct(olderProduct, {L"VV"}, L"Intensity");
+        ASSERT_EQ(radarProduct.Data().SetJSON(olderVectors, String(LR"([
             {"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40", "noiseLut": "2 4"},
             {"line": "4", "azimuthTime": "2020-01-05T00:00:00", "pixel": "0 40", "noiseLut": "6 8"},
             {"line": "8", "azimuthTime": "2020-01-09T00:00:00", )") + columns + LR"("noiseLut": "6 8"}])"), S_OK);
         Block block{0, 2, 1, 4, {10, 10, 10, 10}};
-        EXPECT_EQ(denoise(made, block), (Calibrated{E_FAIL, {6, 5, 77, 77}}));
+        EXPECT_EQ(denoise(radarProduct, block), (Calibrated{E_FAIL, {6, 5, 77, 77}}));
         block.mask = 0;
-        EXPECT_EQ(denoise(made, block), (Calibrated{S_OK, {77, 77, 77, 77}}));
+        EXPECT_EQ(denoise(radarProduct, block), (Calibrated{S_OK, {77, 77, 77, 77}}));
     }
 }
 
 TEST(Sentinel1Noise, IsChosenByTheVersionOfTheProduct) {
-    RadarProduct made(olderProduct);
+    RadarProduct radarProduct(olderProduct);
     const struct { const wchar_t* version; Calibrated expected; } cases[] = {
         {L"2,9", {E_FAIL, {77}}}, {L"2.10", {S_OK, {4.5}}}, {L"new", {S_OK, {4.5}}}};
     for (const auto& [version, expected] : cases) {
-        made.Data().SetText(L"SAR_Product_Version", version);
-        EXPECT_EQ(denoise(made, {10, 5, 1, 1, {3}}), expected);
+        radarProduct.Data().SetText(L"SAR_Product_Version", version);
+        EXPECT_EQ(denoise(radarProduct, {10, 5, 1, 1, {3}}), expected);
     }
-    made.Data().SetText(L"SAR_Product_Version", L"2.9");  // stripmap products list none
-    made.Data().SetJSON(azimuthVectors, L"[]");
-    made.Data().SetJSON(L"SAR_Product_SwathMergeList:VV", L"[]");
-    EXPECT_EQ(denoise(made, {10, 5, 1, 1, {3}}), (Calibrated{S_OK, {4.5}}));
-    made.Remove(L"SAR_Noise_StopTime:VV");
-    EXPECT_EQ(denoise(made, {10, 5, 1, 1, {3}}).result, E_FAIL);
+    radarProduct.Data().SetText(L"SAR_Product_Version", L"2.9");  // stripmap products list none
+    radarProduct.Data().SetJSON(azimuthVectors, L"[]");
+    radarProduct.Data().SetJSON(L"SAR_Product_SwathMergeList:VV", L"[]");
+    EXPECT_EQ(denoise(radarProduct, {10, 5, 1, 1, {3}}), (Calibrated{S_OK, {4.5}}));
+    radarProduct.Remove(L"SAR_Noise_StopTime:VV");
+    EXPECT_EQ(denoise(radarProduct, {10, 5, 1, 1, {3}}).result, E_FAIL);
 }
 
 TEST(Sentinel1Noise, IsTheProductOfBothDirectionsInNewerProducts) {
-    RadarProduct made(newerProduct, {L"VV"}, L"Intensity", rstPixelF64);
+    RadarProduct radarProduct(newerProduct, {L"VV"}, L"Intensity", rstPixelF64);
     const auto at = [](double column, double row) { return Block{column, row, 1, 1, {10000}, rstPixelF64}; };
     const struct { double column, row, noise; } cases[] = {
         {12, 5, 720},  // no vector in its line: the nearest of the swath
@@ -89,16 +89,16 @@ TEST(Sentinel1Noise, IsTheProductOfBothDirectionsInNewerProducts) {
         {0, 16, 600},  // extrapolated after the last vector
         {13, 5, 0}, {12, 6, 0}};  // no vector covers them
     for (const wchar_t* type : {L"GRD", L"SLC"}) {
-        made.Data().SetText(L"SAR_Product_ProductType", type);
+        radarProduct.Data().SetText(L"SAR_Product_ProductType", type);
         for (const auto& [column, row, noise] : cases)
-            EXPECT_THAT(denoise(made, at(column, row)), Gives(S_OK, std::vector{10000 - noise})) << column << ", " << row;
+            EXPECT_THAT(denoise(radarProduct, at(column, row)), Gives(S_OK, std::vector{10000 - noise})) << column << ", " << row;
     }
     // All at once, from a corner inside the image.
-    const Calibrated whole = denoise(made, {10, 4, 4, 2, std::vector<double>(8, 10000), rstPixelF64});
-    const auto alone = [&](double column, double row) { return denoise(made, at(column, row)).values[0]; };
+    const Calibrated whole = denoise(radarProduct, {10, 4, 4, 2, std::vector<double>(8, 10000), rstPixelF64});
+    const auto alone = [&](double column, double row) { return denoise(radarProduct, at(column, row)).values[0]; };
     EXPECT_THAT(whole, Gives(S_OK, std::vector<double>{9700, alone(11, 4), 10000, 10000, alone(10, 5), alone(11, 5), 9280, 10000}));
-    made.supportData->SetProperty(L"SAR_Product_AzimuthTimeInterval"_bstr, Variant(86400.0));
-    EXPECT_THAT(denoise(made, at(10, 4)), Gives(S_OK, std::vector{9700.0}));
+    radarProduct.supportData->SetProperty(L"SAR_Product_AzimuthTimeInterval"_bstr, Variant(86400.0));
+    EXPECT_THAT(denoise(radarProduct, at(10, 4)), Gives(S_OK, std::vector{9700.0}));
 }
 
 TEST(Sentinel1Noise, TakesWhatVectorsThereAre) {
@@ -110,9 +110,9 @@ TEST(Sentinel1Noise, TakesWhatVectorsThereAre) {
         {LR"([{"line": "8", "azimuthTime": "2020-01-09T00:00:00", "pixel": "0", "noiseRangeLut": "900"}])", {E_FAIL, {77}}},
         {L"[]", {E_FAIL, {77}}}};
     for (const auto& [vectors, expected] : cases) {
-        RadarProduct made(newerProduct, {L"VV"}, L"Intensity");
-        ASSERT_EQ(made.Data().SetJSON(rangeVectors, vectors), S_OK);
-        EXPECT_EQ(denoise(made, {10, 4, 1, 1, {1000}}), expected);
+        RadarProduct radarProduct(newerProduct, {L"VV"}, L"Intensity");
+        ASSERT_EQ(radarProduct.Data().SetJSON(rangeVectors, vectors), S_OK);
+        EXPECT_EQ(denoise(radarProduct, {10, 4, 1, 1, {1000}}), expected);
     }
 }
 

@@ -127,8 +127,8 @@ bool DataUtilities::computeMaskCoveredByLatLonCellsWithValidRangeAzim(TwoDimChar
         Cell(const TwoDimDoubleArray& grid, int32_t i, int32_t j)
             : at00(grid(i, j)), at10(grid(i + 1, j)), at01(grid(i, j + 1)), at11(grid(i + 1, j + 1)) {}
         bool touches(int32_t size) const {
-            const auto [least, most] = std::minmax({at00, at10, at01, at11});
-            return std::isfinite(at00 + at10 + at01 + at11) && most >= -1 && least < size;
+            const auto [lowest, highest] = std::minmax({at00, at10, at01, at11});
+            return std::isfinite(at00 + at10 + at01 + at11) && highest >= -1 && lowest < size;
         }
         double steps() const { return 2 * std::round(std::max({std::abs(at10 - at00), std::abs(at01 - at00), std::abs(at11 - at00)}) + 1); }
         double at(double s, double t) const { return std::round(((1 - s) * at01 + s * at11) * t + ((1 - s) * at00 + s * at10) * (1 - t)); }

@@ -53,9 +53,9 @@ MergedIslands mergeNearbyIslands(TwoDimIntArray& array) {
             if (!label) continue;
             for (int32_t row = j; row <= std::min(j + 2, array.nj - 1); ++row)  // the rows above were already compared with this pixel
                 for (int32_t column = std::max(i - 2, 0); column <= std::min(i + 2, array.ni - 1); ++column) {
-                    const int32_t other = array(column, row);
-                    if (!other || other == label) continue;
-                    const auto [smaller, larger] = std::minmax({root(label), root(other)});
+                    const int32_t neighbour = array(column, row);
+                    if (!neighbour || neighbour == label) continue;
+                    const auto [smaller, larger] = std::minmax({root(label), root(neighbour)});
                     parent[larger] = smaller;
                 }
         }
@@ -73,13 +73,13 @@ MergedIslands mergeNearbyIslands(TwoDimIntArray& array) {
 int32_t filterIslandsBySize(TwoDimIntArray& array, int32_t minSize, int32_t maxSize) {
     std::vector<uint64_t> counts;
     labelIslands(array, counts);
-    std::vector<bool> kept(counts.size(), true);
+    std::vector<bool> isKept(counts.size(), true);
     for (size_t label = 1; label < counts.size(); ++label) {
         if (minSize > 1 && counts[label] < uint64_t(minSize)) counts[label] = 0;
-        kept[label] = counts[label] && !(maxSize > 0 && counts[label] > uint64_t(maxSize));
+        isKept[label] = counts[label] && !(maxSize > 0 && counts[label] > uint64_t(maxSize));
     }
     for (int32_t& label : array.data)
-        if (!kept[label]) label = 0;
+        if (!isKept[label]) label = 0;
     return labelOfLargest(counts);
 }
 

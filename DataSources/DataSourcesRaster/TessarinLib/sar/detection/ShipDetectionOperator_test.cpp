@@ -12,7 +12,7 @@ namespace {
 
 struct ShipSearch : ShipDetectionOperator {
     RadarScene& scene;
-    explicit ShipSearch(RadarScene* made = new RadarScene(120, 120)) : scene(*made) { rsd.reset(made); }
+    explicit ShipSearch(RadarScene* newScene = new RadarScene(120, 120)) : scene(*newScene) { rsd.reset(newScene); }
     using ShipDetectionOperator::getBboxLatLonCorners;
 };
 

@@ -219,8 +219,8 @@ Boxes ShipDetector::matchedBoxes(const std::vector<ChannelIslands>& channels) co
     });
     eachIsland([&](Island island, auto&, auto& matches) {
         if (matches.size() != 1 || matches[0].channel < island.channel) return;
-        auto& others = partners[matches[0].channel][matches[0].label];
-        if (others == std::vector{island}) others.clear();
+        auto& matchPartners = partners[matches[0].channel][matches[0].label];
+        if (matchPartners == std::vector{island}) matchPartners.clear();
     });
     if (channels.size() == 2)
         eachIsland([&](Island, auto& box, auto& matches) {  // islands that the other channel shows in parts

@@ -15,13 +15,13 @@ HRESULT ICEYEStateVector::Init(IJSONObjectEx* object) {
     const auto isText = [](const Variant& value) { return value.vt == VT_BSTR && value.bstrVal; };
     return eachMember(object, [&](const String& name, const Variant& value) -> HRESULT {
         if (isText(value) && name.CompareNoCase(L"time") == 0) setTime(SARUtilString::ToString(value.bstrVal));
-        double* axes = axesOf(name);
-        const auto components = axes && value.vt == VT_UNKNOWN ? query<IJSONObjectEx>(value.punkVal) : nullptr;
+        double* coordinates = axesOf(name);
+        const auto components = coordinates && value.vt == VT_UNKNOWN ? query<IJSONObjectEx>(value.punkVal) : nullptr;
         if (!components) return S_OK;
         return eachMember(components.get(), [&](const String& axis, const Variant& component) -> HRESULT {
             if (!isText(component)) return E_FAIL;
             for (const wchar_t* axisName : {L"x", L"y", L"z"})
-                if (axis.CompareNoCase(axisName) == 0) axes[*axisName - L'x'] = ToDouble(String(component.bstrVal));
+                if (axis.CompareNoCase(axisName) == 0) coordinates[*axisName - L'x'] = ToDouble(String(component.bstrVal));
             return S_OK;
         });
     });

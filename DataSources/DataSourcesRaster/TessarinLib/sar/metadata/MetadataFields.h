@@ -33,9 +33,9 @@ public:
 
 private:
     template <class Node> static void release(const Node* node) { delete node; }
-    template <class Node> static void release(const std::vector<Node>& list) { for (const auto& one : list) release(one); }
+    template <class Node> static void release(const std::vector<Node>& list) { for (const auto& node : list) release(node); }
     template <class Key, class Node> static void release(const std::map<Key, Node>& map) {
-        for (const auto& [key, one] : map) release(one);
+        for (const auto& [key, node] : map) release(node);
     }
 
     Nodes nodes{};

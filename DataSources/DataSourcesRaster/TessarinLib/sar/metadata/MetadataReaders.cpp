@@ -14,11 +14,11 @@ namespace {
 
 constexpr int16_t missing = 0, present = -1;
 
-template <class Source> constexpr bool isObject = std::is_same_v<Source, IJSONObjectEx>;
+template <class Source> constexpr bool isJson = std::is_same_v<Source, IJSONObjectEx>;
 
-BSTR nameOf(const wchar_t* key) { return const_cast<BSTR>(key); }
+BSTR asBSTR(const wchar_t* key) { return const_cast<BSTR>(key); }
 
-BString memberOf(IJSONObjectEx* record, const wchar_t* key) {  // names are case-insensitive
+BString memberNameOf(IJSONObjectEx* record, const wchar_t* key) {  // names are case-insensitive
     BString memberName(key);
     VARIANT_BOOL isExact = VARIANT_FALSE;
     if (SUCCEEDED(record->Exists(memberName, &isExact)) && isExact) return memberName;
@@ -30,14 +30,14 @@ BString memberOf(IJSONObjectEx* record, const wchar_t* key) {  // names are case
 
 Variant valueOf(IRadarSupportData* source, const wchar_t* key) {  // empty when there is none
     Variant value;
-    if (source && SUCCEEDED(source->GetProperty(nameOf(key), value.Out()))) return value;
+    if (source && SUCCEEDED(source->GetProperty(asBSTR(key), value.Out()))) return value;
     return {};
 }
 
 Variant valueOf(IJSONObjectEx* source, const wchar_t* key) {
     Variant value;
     VARIANT_BOOL found = VARIANT_FALSE;
-    if (source && SUCCEEDED(source->GetValue(memberOf(source, key), value.Out(), &found))) return value;
+    if (source && SUCCEEDED(source->GetValue(memberNameOf(source, key), value.Out(), &found))) return value;
     return {};
 }
 
@@ -50,7 +50,7 @@ bool textOf(IRadarSupportData* source, const wchar_t* key, BString& text) {
 
 bool textOf(IJSONObjectEx* source, const wchar_t* key, BString& text) {
     VARIANT_BOOL found = VARIANT_FALSE;
-    return source && SUCCEEDED(source->GetString(memberOf(source, key), &text, &found)) && found;
+    return source && SUCCEEDED(source->GetString(memberNameOf(source, key), &text, &found)) && found;
 }
 
 // Reads the string and passes it on as UTF-8.
@@ -71,8 +71,8 @@ HRESULT convertList(Source* source, const wchar_t* key, std::vector<Number>& val
     const HRESULT result = convertText(source, key, found, [&](const std::string& text) {
         return SARUtilString::Tokenize(separators, text.c_str(), items);
     });
-    if (FAILED(result)) return isObject<Source> ? E_FAIL : result;
-    if (isObject<Source>) values.clear();
+    if (FAILED(result)) return isJson<Source> ? E_FAIL : result;
+    if (isJson<Source>) values.clear();
     for (const std::string& item : items) {
         Number value{};
         if (!convert(item, value)) return E_INVALIDARG;
@@ -83,10 +83,10 @@ HRESULT convertList(Source* source, const wchar_t* key, std::vector<Number>& val
 
 template <class Source, class Integer> HRESULT integerOf(Source* source, const wchar_t* key, Integer& value, int16_t& found) {
     found = present;
-    if constexpr (isObject<Source>) {
+    if constexpr (isJson<Source>) {
         int32_t number = 0;
         VARIANT_BOOL exists = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetLong(memberOf(source, key), &number, &exists)) && exists) { value = number; return S_OK; }
+        if (source && SUCCEEDED(source->GetLong(memberNameOf(source, key), &number, &exists)) && exists) { value = number; return S_OK; }
     }
     else if (const Variant number = valueOf(source, key); number.vt == VT_I4) { value = number.lVal; return S_OK; }
     if (SUCCEEDED(TryGetValueFromString(source, key, value, found))) return S_OK;
@@ -139,7 +139,7 @@ template <class Source> HRESULT TryGetValueFromString(Source* source, const wcha
 template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, bool& value, int16_t& found) {
     return convertText(source, key, found, [&](const std::string& text) {
         const std::string trimmedText = SARUtilString::Trim(text);
-        if (isObject<Source> || !isOneInteger(trimmedText)) value = SARUtilString::Compare(true, text.c_str(), "true") == 0;
+        if (isJson<Source> || !isOneInteger(trimmedText)) value = SARUtilString::Compare(true, text.c_str(), "true") == 0;
         else if (int64_t number = 0; SARUtilString::ToInt64(trimmedText.c_str(), number)) value = number > 0;
         return true;
     });
@@ -189,9 +189,9 @@ HRESULT TryGetValueAsBoolean(IRadarSupportData* source, const wchar_t* key, bool
 
 template <class Source> HRESULT TryGetValueAsDouble(Source* source, const wchar_t* key, double& value, int16_t& found) {
     found = present;
-    if constexpr (isObject<Source>) {
+    if constexpr (isJson<Source>) {
         VARIANT_BOOL exists = VARIANT_FALSE;
-        if (source && SUCCEEDED(source->GetDouble(memberOf(source, key), &value, &exists)) && exists) return S_OK;
+        if (source && SUCCEEDED(source->GetDouble(memberNameOf(source, key), &value, &exists)) && exists) return S_OK;
     }
     else if (const Variant number = valueOf(source, key); number.vt == VT_R8) { value = number.dblVal; return S_OK; }
     return TryGetValueFromString(source, key, value, found);
@@ -207,7 +207,7 @@ template <class Source> HRESULT TryGetValueAsInteger(Source* source, const wchar
 template <class Source>
 HRESULT TryGetValueAsDoubleArray(Source* source, const wchar_t* key, std::vector<double>& values, int16_t& found) {
     found = missing;
-    if (const Variant value = valueOf(source, key); !isObject<Source> && value.vt == (VT_ARRAY | VT_R8)) append(value, values);
+    if (const Variant value = valueOf(source, key); !isJson<Source> && value.vt == (VT_ARRAY | VT_R8)) append(value, values);
     else {
         ComPtr<IJSONArray> array;
         int32_t count = 0;
@@ -289,8 +289,8 @@ bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::v
         }
         else {
             const String name = FileSystemPath(path).GetFile();
-            const int32_t point = name.ReverseFind(L'.');
-            const bool hasExtension = (point < 0 ? String(L"") : name.Mid(point)).CompareNoCase(extension) == 0;
+            const int32_t dot = name.ReverseFind(L'.');
+            const bool hasExtension = (dot < 0 ? String(L"") : name.Mid(dot)).CompareNoCase(extension) == 0;
             const auto passes = [&](const auto& filter) { return path.FindNoCase(filter.second) >= 0; };
             if (hasExtension && std::ranges::all_of(filters, passes)) files.push_back(path);
         }

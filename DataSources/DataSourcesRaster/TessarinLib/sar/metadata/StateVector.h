@@ -31,7 +31,7 @@ private:
 };
 
 // Calls use(name, value) for each member until one fails.
-template <class Use> HRESULT eachMember(IJSONObjectEx* object, Use&& use) {
+template <class Visit> HRESULT eachMember(IJSONObjectEx* object, Visit&& visit) {
     int32_t count = 0;
     if (!object) return E_FAIL;
     RETURN_IF_FAILED(object->get_Count(&count));
@@ -39,7 +39,7 @@ template <class Use> HRESULT eachMember(IJSONObjectEx* object, Use&& use) {
         BString name;
         Variant value;
         if (FAILED(object->GetMember(i, &name, value.Out()))) return E_FAIL;
-        RETURN_IF_FAILED(use(String(name), value));
+        RETURN_IF_FAILED(visit(String(name), value));
     }
     return S_OK;
 }

@@ -29,8 +29,8 @@ protected:
     static bool setNumber(double value, double& field) { return !std::isnan(value) && (field = value, true); }
     static bool setIfAbove(double limit, double value, double& field) { return value > limit && (field = value, true); }
     static bool setIfAtLeast(double limit, double value, double& field) { return value >= limit && (field = value, true); }
-    template<typename Count> static bool setCount(Count least, Count value, Count& field) {
-        return value >= least && (field = value, true);
+    template<typename Count> static bool setCount(Count minCount, Count value, Count& field) {
+        return value >= minCount && (field = value, true);
     }
     static bool setText(const std::string& value, std::string& field) { return !value.empty() && (field = value, true); }
     static bool setDirection(const std::string& value, std::string& field) { return isDirection(value) && (field = value, true); }

@@ -71,9 +71,9 @@ bool RSD::SetProcessParameters(const AppParameters& from) {
         const auto found = from.textParameters.find(key);
         return found == from.textParameters.end() ? nullptr : &found->second;
     };
-    const auto number = [&](const char* key, auto&& use) {
+    const auto number = [&](const char* key, auto&& store) {
         const auto found = from.numericParameters.find(key);
-        return found == from.numericParameters.end() || use(found->second);
+        return found == from.numericParameters.end() || store(found->second);
     };
     const auto flag = [&](const char* key) {
         const auto* value = text(key);

@@ -365,22 +365,22 @@ TEST(RSDRecords, DopplerPolynomial) {
 
 TEST(RSDRecords, AntennaPattern) {
     const AntennaPatternS1::Values values{"IW1", "2020-06-01T10:00:00", NAN, 10, {20, 21}, {30, 31}, {0.005, 0.006}, {1, 2, 3, 4}};
-    const auto made = [](const AntennaPatternS1::Values& from) {
+    const auto make = [](const AntennaPatternS1::Values& from) {
         return std::unique_ptr<AntennaPatternS1>(AntennaPatternS1::NewAntennaPatternS1(from));
     };
-    ASSERT_TRUE(made(values));
-    EXPECT_THAT(made(values)->GetElevationPatternArray(), ElementsAre(std::complex(1., 2.), std::complex(3., 4.)));
-    EXPECT_EQ(made(values)->GetRoll(), 0);
+    ASSERT_TRUE(make(values));
+    EXPECT_THAT(make(values)->GetElevationPatternArray(), ElementsAre(std::complex(1., 2.), std::complex(3., 4.)));
+    EXPECT_EQ(make(values)->GetRoll(), 0);
     auto older = values;
     older.elevationPattern = {1, 3};
-    ASSERT_TRUE(made(older));
-    EXPECT_THAT(made(older)->GetElevationPatternArray(), ElementsAre(std::complex(1., 0.), std::complex(3., 0.)));
+    ASSERT_TRUE(make(older));
+    EXPECT_THAT(make(older)->GetElevationPatternArray(), ElementsAre(std::complex(1., 0.), std::complex(3., 0.)));
     auto wrong = values;
     wrong.swath = "IW4";
-    EXPECT_FALSE(made(wrong));
+    EXPECT_FALSE(make(wrong));
     wrong = values;
     wrong.elevationPattern.pop_back();
-    EXPECT_FALSE(made(wrong));
+    EXPECT_FALSE(make(wrong));
 }
 
 TEST(RSDRecords, SegmentsOfACalibrationVector) {
@@ -394,16 +394,16 @@ TEST(RSDRecords, SegmentsOfACalibrationVector) {
 TEST(RSDRecords, GeographicGridNeedsAnArea) {
     const RSD::Numbers four{1, 2, 3, 4}, three{1, 2, 3}, same{5, 5, 5, 5};
     using Grid = RSD::GeographicInformation::GeoLocationGrid;
-    const auto made = [](auto&... lists) { return std::unique_ptr<Grid>(Grid::NewGeoLocationGrid(lists...)); };
+    const auto make = [](auto&... lists) { return std::unique_ptr<Grid>(Grid::NewGeoLocationGrid(lists...)); };
     double north = 0, east = 0, south = 0, west = 0;
-    const auto grid = made(four, four, four, four, four);
+    const auto grid = make(four, four, four, four, four);
     ASSERT_TRUE(grid && grid->GetImageBoundingBox(north, east, south, west));
     EXPECT_EQ(north, 4);
     EXPECT_EQ(west, 1);
     EXPECT_EQ(grid->GetAverageEllipsoidalHeight(), 2.5);
-    EXPECT_FALSE(made(three, three, three, three, three));
-    EXPECT_FALSE(made(four, same, four, four, four));
-    EXPECT_FALSE(made(four, four, three, four, four));
+    EXPECT_FALSE(make(three, three, three, three, three));
+    EXPECT_FALSE(make(four, same, four, four, four));
+    EXPECT_FALSE(make(four, four, three, four, four));
 }
 
 TEST(RSDTiePoints, SpreadEvenlyOverTheImage) {

@@ -54,14 +54,14 @@ public:
                 const IsHidden& isHidden) const {
         constexpr double slack = 2;  // nodes by which relief and the curvature of the earth displace the band
         const double line = nodes[row][column].line;
-        const auto [least, most] = std::minmax({(firstLine - line) / linesPerNode, (lastLine - line) / linesPerNode});
+        const auto [lowest, highest] = std::minmax({(firstLine - line) / linesPerNode, (lastLine - line) / linesPerNode});
         const int64_t start = alongRow ? column : row, side = alongRow ? row : column;
         const int64_t steps = alongRow ? nodes.columns() : nodes.rows(), width = alongRow ? nodes.rows() : nodes.columns();
         const int64_t stride = direction * outwards;
         for (int64_t index = start + stride; index >= 0 && index < steps; index += stride) {
             const double centre = double(side) + drift * double(index - start);
-            const auto first = std::max(int64_t(std::ceil(centre + least - slack)), int64_t(0));
-            const auto last = std::min(int64_t(std::floor(centre + most + slack)), width - 1);
+            const auto first = std::max(int64_t(std::ceil(centre + lowest - slack)), int64_t(0));
+            const auto last = std::min(int64_t(std::floor(centre + highest + slack)), width - 1);
             bool anyHidden = false;
             for (int64_t across = first; across <= last; ++across) {
                 Node& node = alongRow ? nodes[across][index] : nodes[index][across];

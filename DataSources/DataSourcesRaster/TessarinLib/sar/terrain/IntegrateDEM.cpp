@@ -115,20 +115,20 @@ bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPer
     const ImageLocator locator(*scene.rsd, 1, window.firstRow);
     FacetSums sums(window, geometry);
     const bool completed = forRows(mesh.rows - 1, [&](int64_t item) {
-        GroundRow above(mesh.columns), here(mesh.columns);
+        GroundRow above(mesh.columns), current(mesh.columns);
         mesh.fill(item, above);
-        mesh.fill(item + 1, here);
+        mesh.fill(item + 1, current);
         std::vector<SeenFacet> facets;
         ImageLocator::Position position;
-        for (size_t column = 0; column + 1 < here.ground.size(); ++column) {
-            const Corners ground{here.ground[column], above.ground[column], here.ground[column + 1], above.ground[column + 1]};
+        for (size_t column = 0; column + 1 < current.ground.size(); ++column) {
+            const Corners ground{current.ground[column], above.ground[column], current.ground[column + 1], above.ground[column + 1]};
             SeenFacet facet;
             if (std::isnan(ground.southWest.x) || !locator.find(ground.southWest, position) ||
                 !(position.line >= window.firstRow - 1 && position.line <= window.firstRow + window.rows) ||
                 !(position.column >= window.firstColumn - 1 && position.column <= window.firstColumn + window.columns) ||
                 !ComputeIlluminatedArea(ground, position.satellite, facet.gamma0Area, facet.sigma0Area))
                 continue;
-            const CellGeometry view = geometryOf(ground, {here.ellipsoid[column], above.ellipsoid[column], here.ellipsoid[column + 1],
+            const CellGeometry view = geometryOf(ground, {current.ellipsoid[column], above.ellipsoid[column], current.ellipsoid[column + 1],
                                                           above.ellipsoid[column + 1]}, position.satellite);
             facet.line = position.line;
             facet.column = position.column;
@@ -138,7 +138,7 @@ bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPer
             facet.lookAngle = 90 - view.depressionAngle;
             facet.slantRange = view.slantRange;
             facet.depressionAngle = view.depressionAngle;
-            facet.meanHeight = length(ground.centre()) - length(here.ellipsoid[column]);
+            facet.meanHeight = length(ground.centre()) - length(current.ellipsoid[column]);
             facets.push_back(facet);
         }
         if (scene.rsd->IsOrbitOnWest()) classify(facets.begin(), facets.end());

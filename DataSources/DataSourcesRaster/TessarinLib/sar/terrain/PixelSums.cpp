@@ -46,12 +46,12 @@ struct Cell {
     ImagePoint corners[4];  // around
     const Node& node;
 
-    Cell(const Node* above, const Node* here) : node(*here) {
-        const Node* cornerNodes[] = {here, above, above + 1, here + 1};
+    Cell(const Node* above, const Node* current) : node(*current) {
+        const Node* cornerNodes[] = {current, above, above + 1, current + 1};
         for (int k = 0; k < 4; ++k) corners[k] = {cornerNodes[k]->column, cornerNodes[k]->line};
     }
-    static bool isKnown(const Node* above, const Node* here) {
-        return here[0].flags && here[1].isPlaced && above[0].isPlaced && above[1].isPlaced;
+    static bool isKnown(const Node* above, const Node* current) {
+        return current[0].flags && current[1].isPlaced && above[0].isPlaced && above[1].isPlaced;
     }
     double area() const {  // in pixels, of the two triangles
         const auto triangle = [&](int k) {
@@ -109,18 +109,18 @@ void distributeCells(const Cell& cell, const TileWindow& window, int32_t firstRo
 // number of threads.
 bool distributeCells(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish) {
     const int64_t blocks = (nodes.columns() + blockLength - 1) / blockLength;
-    const auto visit = [&](int64_t row, int64_t block, auto&& use) {
+    const auto visit = [&](int64_t row, int64_t block, auto&& process) {
         const auto [begin, end] = nodes.span(row);
-        const Node *above = nodes[row - 1], *here = nodes[row];
+        const Node *above = nodes[row - 1], *current = nodes[row];
         for (int64_t column = std::max(block * blockLength, begin), stop = std::min({(block + 1) * blockLength, end, nodes.columns() - 1});
              column < stop; ++column)
-            if (Cell::isKnown(above + column, here + column)) use(above + column, here + column);
+            if (Cell::isKnown(above + column, current + column)) process(above + column, current + column);
     };
     Grid<Reach> reaches(nodes.rows(), blocks, Reach());
     const bool completed = forRows(nodes.rows(), [&](int64_t row) {
         for (int64_t block = 0; row > 0 && block < blocks; ++block)
-            visit(row, block, [&](const Node* above, const Node* here) {
-                for (const Node* corner : {above, above + 1, here, here + 1}) reaches[row][block].add(corner->line);
+            visit(row, block, [&](const Node* above, const Node* current) {
+                for (const Node* corner : {above, above + 1, current, current + 1}) reaches[row][block].add(corner->line);
             });
     });
     if (!completed) return false;
@@ -137,8 +137,8 @@ bool distributeCells(const NodeGrid& nodes, const TileWindow& window, const Fini
             for (int64_t block = 0; block < blocks; ++block) {
                 const Reach& reach = reaches[row][block];
                 if (!(reach.last >= window.firstRow + firstRow && reach.first <= window.firstRow + endRow)) continue;
-                visit(row, block, [&](const Node* above, const Node* here) {
-                    distributeCells(Cell(above, here), window, firstRow, endRow, workerSums);
+                visit(row, block, [&](const Node* above, const Node* current) {
+                    distributeCells(Cell(above, current), window, firstRow, endRow, workerSums);
                 });
             }
         finish(firstRow, endRow - firstRow, workerSums);

@@ -70,10 +70,10 @@ public:
             band.numberOfSamples = samples;
             const auto raster = image ? image : makeRaster({.columns = samples, .rows = lines, .type = rstPixelF32,
                                                             .value = [value = value](int32_t, int32_t, int32_t) { return value; }});
-            auto* made = new Band(band, raster.get(), true, SARSysCnst::CalibrationBeta0, SARSysCnst::CoordinateRadar);
-            made->SetTileDimension(preferTileSizeColumn, preferTileSizeRow);
-            putSourceBand(made->GetBandName(), made);
-            sourceBandNames.push_back(made->GetBandName());
+            auto* newBand = new Band(band, raster.get(), true, SARSysCnst::CalibrationBeta0, SARSysCnst::CoordinateRadar);
+            newBand->SetTileDimension(preferTileSizeColumn, preferTileSizeRow);
+            putSourceBand(newBand->GetBandName(), newBand);
+            sourceBandNames.push_back(newBand->GetBandName());
             validCalibratedBandNames[std::string("Beta0_") + polarization] = polarization;
         }
         std::vector<ComPtr<IRaster>> heights{makePlain(4)};

@@ -46,8 +46,8 @@ bool computeNodes(const Mesh& mesh, const Placement& placement, double nearRange
         for (int64_t row = first; row < end; ++row) {
             std::swap(above, current);
             mesh.fill(row, current);
-            const auto corners = [](const std::vector<PosVector>& here, const std::vector<PosVector>& north, size_t column) {
-                return Corners{here[column], north[column], here[column + 1], north[column + 1]};
+            const auto corners = [](const std::vector<PosVector>& south, const std::vector<PosVector>& north, size_t column) {
+                return Corners{south[column], north[column], south[column + 1], north[column + 1]};
             };
             NodeGrid::Span& span = nodes.span(row) = {0, 0};
             for (size_t column = 0; column < current.ground.size(); ++column) {

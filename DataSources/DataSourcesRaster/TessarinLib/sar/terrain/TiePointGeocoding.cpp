@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-double wrapped(double degrees) { return std::remainder(degrees, 360.0); }
+double wrap360(double degrees) { return std::remainder(degrees, 360.0); }
 
 }
 
@@ -47,7 +47,7 @@ bool TiePointGeocoding::GetPixelPosition(double latitude, double longitude, doub
     size_t nearest = 0;
     double minDistance = INFINITY;
     for (size_t i = 0; i < latitudes->GetValues().size(); ++i) {
-        const double distance = std::hypot(latitudes->GetValues()[i] - latitude, wrapped(longitudes->GetValues()[i] - longitude) * cosine);
+        const double distance = std::hypot(latitudes->GetValues()[i] - latitude, wrap360(longitudes->GetValues()[i] - longitude) * cosine);
         if (distance < minDistance) minDistance = distance, nearest = i;
     }
     const size_t columns = latitudes->GetColumns();
@@ -56,14 +56,14 @@ bool TiePointGeocoding::GetPixelPosition(double latitude, double longitude, doub
 
     for (int pass = 0; pass < 50; ++pass) {
         const double stepY = y + 1 <= lines ? 1 : -1, stepX = x + 1 <= samples ? 1 : -1;
-        double here[2], below[2], right[2];
-        if (!GetGeoPosition(y, x, here[0], here[1]) || !GetGeoPosition(y + stepY, x, below[0], below[1]) ||
+        double centre[2], below[2], right[2];
+        if (!GetGeoPosition(y, x, centre[0], centre[1]) || !GetGeoPosition(y + stepY, x, below[0], below[1]) ||
             !GetGeoPosition(y, x + stepX, right[0], right[1]))
             return false;
-        const double aY = (below[0] - here[0]) / stepY, oY = wrapped(below[1] - here[1]) / stepY;
-        const double aX = (right[0] - here[0]) / stepX, oX = wrapped(right[1] - here[1]) / stepX;
-        const double a = latitude - here[0], o = wrapped(longitude - here[1]), determinant = aY * oX - aX * oY;
-        const double moveY = (a * oX - aX * o) / determinant, moveX = (aY * o - a * oY) / determinant;
+        const double latY = (below[0] - centre[0]) / stepY, lonY = wrap360(below[1] - centre[1]) / stepY;
+        const double latX = (right[0] - centre[0]) / stepX, lonX = wrap360(right[1] - centre[1]) / stepX;
+        const double latError = latitude - centre[0], lonError = wrap360(longitude - centre[1]), determinant = latY * lonX - latX * lonY;
+        const double moveY = (latError * lonX - latX * lonError) / determinant, moveX = (latY * lonError - latError * lonY) / determinant;
         if (!std::isfinite(moveY) || !std::isfinite(moveX)) return false;
         if (std::abs(moveY) < 1e-6 && std::abs(moveX) < 1e-6) {
             line = y;
@@ -89,11 +89,11 @@ std::optional<DistanceAndHeading> ComputeDistanceAndHeading(double latitude1, do
     const double sine2 = std::sin(latitude2 * radian), cosine2 = std::cos(latitude2 * radian);
     const double north = cosine1 * sine2 - sine1 * cosine2 * std::cos(deltaLongitude), east = cosine2 * std::sin(deltaLongitude);
     const double arc = std::atan2(std::hypot(north, east), sine1 * sine2 + cosine1 * cosine2 * std::cos(deltaLongitude));
-    const double back = std::atan2(-cosine1 * std::sin(deltaLongitude), cosine2 * sine1 - sine2 * cosine1 * std::cos(deltaLongitude));
+    const double backAngle = std::atan2(-cosine1 * std::sin(deltaLongitude), cosine2 * sine1 - sine2 * cosine1 * std::cos(deltaLongitude));
     const auto azimuth = [](double radians) {
         return radians < 0 ? radians * SARSysCnst::RAD_TO_DEG + 360 : radians * SARSysCnst::RAD_TO_DEG;
     };
-    return DistanceAndHeading{arc * 6378137.0, azimuth(std::atan2(east, north)), azimuth(back)};
+    return DistanceAndHeading{arc * 6378137.0, azimuth(std::atan2(east, north)), azimuth(backAngle)};
 }
 
 }

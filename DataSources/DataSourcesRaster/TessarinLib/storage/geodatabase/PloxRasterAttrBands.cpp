@@ -10,7 +10,7 @@ using namespace rasterRows;
 
 namespace {
 
-int32_t pixels(double distance, double cell) { return int32_t(std::clamp(std::floor(distance / cell + 0.5), -1e9, 1e9)); }
+int32_t toPixels(double distance, double cell) { return int32_t(std::clamp(std::floor(distance / cell + 0.5), -1e9, 1e9)); }
 
 bool carriesQuality(int32_t compression, int32_t quality) {
     return compression == QV_COMPRESSION_JPEG2000 || (compression == QV_COMPRESSION_JPEG && quality >= 1);
@@ -34,11 +34,11 @@ uint32_t withLevels(uint32_t flags, int32_t levels, int32_t width, int32_t heigh
 QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     if (!record || record->width < 1 || record->height < 1 || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
     // The extent of a single column or row does not define its distance from another origin in cells: its tiles would not be found again.
-    const bool isArea = record->width > 1 && record->height > 1, originSet = isArea && clntRasterAttr::isOriginSet(record);
-    const bool hasBlockOrigin = originSet || (isArea && record->explicitOrigin);
+    const bool isArea = record->width > 1 && record->height > 1, hasOrigin = isArea && clntRasterAttr::isOriginSet(record);
+    const bool hasBlockOrigin = hasOrigin || (isArea && record->explicitOrigin);
     QvRasterBand band{};
     band.bandTypes = uint32_t(record->pixelType) << 16 | uint32_t(record->compression & 0x3F) << 10 | (record->options >> 5 & 3) << 8;
-    band.bandFlags = levelFlags(*record) | flagIf(originSet, QV_BAND_ORIGIN) | flagIf(record->colormap, QV_BAND_COLORMAP)
+    band.bandFlags = levelFlags(*record) | flagIf(hasOrigin, QV_BAND_ORIGIN) | flagIf(record->colormap, QV_BAND_COLORMAP)
                    | flagIf(bool(keyProperties), QV_BAND_KEY_PROPERTIES);
     band.bandFlags = withLevels(band.bandFlags, record->maxLevel, record->width, record->height);
     band.width = record->width;
@@ -54,9 +54,9 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
 
 void PloxRasterAttr::createBands(bool isInline, int32_t id) {
     QvRasterBand band = bandTemplate(id);
-    const auto isSide = [](int32_t side) { return side >= 1 && side <= 4096; };
+    const auto isValidSide = [](int32_t side) { return side >= 1 && side <= 4096; };
     if (isInline) band.tileWidth = band.width, band.tileHeight = band.height;  // one tile contains all
-    else if (!isSide(band.tileWidth) || !isSide(band.tileHeight)) throw ComError(E_INVALIDARG);
+    else if (!isValidSide(band.tileWidth) || !isValidSide(band.tileHeight)) throw ComError(E_INVALIDARG);
     quality = record->compressionQuality;
     deleteBands();
     bandCount = record->bandCount;
@@ -104,20 +104,20 @@ void PloxRasterAttr::checkMosaicPrerequisites(const QvEnvelope& region) const {
 }
 
 void PloxRasterAttr::alterBands(const QvEnvelope& region) {
-    const QvRasterBand first = firstBand().record();
+    const QvRasterBand firstRecord = firstBand().record();
     double cx, cy;
     getCellSize(cx, cy);
     int32_t firstColumn, firstRow;
-    RasterBand(first).getFirstPixel(firstColumn, firstRow);
+    RasterBand(firstRecord).getFirstPixel(firstColumn, firstRow);
     // The region's cells in the band's grid: a source that is slightly misaligned must not extend the raster.
-    const int32_t column = pixels(region.minX + cx / 2 - first.blockOriginX, cx);
-    const int32_t row = pixels(first.blockOriginY - region.maxY + cy / 2, cy);
+    const int32_t column = toPixels(region.minX + cx / 2 - firstRecord.blockOriginX, cx);
+    const int32_t row = toPixels(firstRecord.blockOriginY - region.maxY + cy / 2, cy);
     const int32_t left = std::min(column, firstColumn), top = std::min(row, firstRow);
-    const int64_t regionWidth = pixels(region.maxX - region.minX, cx), regionHeight = pixels(region.maxY - region.minY, cy);
-    const int64_t width = std::max(column + regionWidth, int64_t(firstColumn) + first.width) - left;
-    const int64_t height = std::max(row + regionHeight, int64_t(firstRow) + first.height) - top;
+    const int64_t regionWidth = toPixels(region.maxX - region.minX, cx), regionHeight = toPixels(region.maxY - region.minY, cy);
+    const int64_t width = std::max(column + regionWidth, int64_t(firstColumn) + firstRecord.width) - left;
+    const int64_t height = std::max(row + regionHeight, int64_t(firstRow) + firstRecord.height) - top;
     if (width > INT32_MAX || height > INT32_MAX) throw ComError(E_INVALIDARG);
-    const double minX = first.extent.minX - (firstColumn - left) * cx, maxY = first.extent.maxY + (firstRow - top) * cy;
+    const double minX = firstRecord.extent.minX - (firstColumn - left) * cx, maxY = firstRecord.extent.maxY + (firstRow - top) * cy;
     const QvEnvelope extent{minX, maxY - double(height - 1) * cy, minX + double(width - 1) * cx, maxY};
 
     quality = record->compressionQuality;
@@ -146,12 +146,12 @@ void PloxRasterAttr::alterBands(const QvEnvelope& region) {
 HRESULT PloxRasterAttr::CreateStorageDef(IRasterStorageDef** definition) {
     RETURN_IF_FAILED(answer(nullptr, definition));
     return guarded([&]() -> HRESULT {
-        PloxRasterBandIO temporary;
+        PloxRasterBandIO temporaryBand;
         const PloxRasterBandIO* band = bandPointers.empty() ? nullptr : bandPointers[0];
         if (!band) {
             if (bandArray.empty()) return E_FAIL;
-            temporary.setContent(bandArray[0]);
-            band = &temporary;
+            temporaryBand.setContent(bandArray[0]);
+            band = &temporaryBand;
         }
         ComPtr<IRasterStorageDef> storageDef;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, storageDef));

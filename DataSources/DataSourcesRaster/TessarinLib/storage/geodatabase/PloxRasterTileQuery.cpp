@@ -31,7 +31,7 @@ bool PloxRasterTileQuery::nextBand() {
     const std::vector<int32_t>& numbers = constraint.getBands();
     while (bandIndex < numbers.size()) {
         const int32_t number = numbers[bandIndex++];
-        const auto band = std::find_if(bands.begin(), bands.end(), [&](const QvRasterBand& one) { return one.sequenceNumber == number; });
+        const auto band = std::find_if(bands.begin(), bands.end(), [&](const QvRasterBand& item) { return item.sequenceNumber == number; });
         if (band == bands.end()) continue;
         query.start(band->bandId, constraint.level, tiles);
         return true;

@@ -45,11 +45,11 @@ HRESULT QuvUtilities::Update(IWorkspace* workspace, wchar_t* table, wchar_t* col
         RETURN_IF_FAILED(connectionOf(workspace, connection));
         const Variant number(value);
         if (!table || !column || !isTableName(table) || !isPlainName(column) || !number.IsNumeric()) return E_INVALIDARG;
-        double bound = double(number);
+        double boundValue = double(number);
         try {
             quv::clntStream statement(connection);
             statement.update(table, column, 1, where);
-            statement.bind(1, &bound);
+            statement.bind(1, &boundValue);
             statement.execute();
         }
         catch (const int32_t engineCode) {
@@ -68,10 +68,10 @@ HRESULT QuvUtilities::GetRasterStorage(IWorkspace* workspace, wchar_t* keyword, 
         const std::wstring key = keyword && *keyword ? std::wstring(keyword).substr(0, longestKeyword) : L"DEFAULTS";
         KeywordList list;
         if (quv::QV_dbtune_get_listW(connection, key.c_str(), L"RASTER_STORAGE", &list.keywords, &list.count) != 0) {
-            int32_t kind = 0;
+            int32_t dbmsKind = 0;
             const auto dbms = query<IDbmsKind>(workspace);
-            if (dbms && SUCCEEDED(dbms->get_DbmsKind(&kind)))
-                *storage = kind == 1 || kind == SqlServer || kind == PostgreSql ? RasterBlob : Binary;
+            if (dbms && SUCCEEDED(dbms->get_DbmsKind(&dbmsKind)))
+                *storage = dbmsKind == 1 || dbmsKind == SqlServer || dbmsKind == PostgreSql ? RasterBlob : Binary;
             return S_OK;
         }
         if (list.count < 1 || !list.keywords) return S_OK;
@@ -97,9 +97,9 @@ HRESULT QuvUtilities::SetBlobStorageOutOfRow(IWorkspace* workspace, wchar_t* tab
         enumQuvRasterStorage storage = Binary;  // if the workspace cannot provide it
         RETURN_IF_FAILED(GetRasterStorage(workspace, keyword, &storage));
         const auto dbms = query<IDbmsKind>(workspace);
-        int32_t kind = 0;
-        if (storage != RasterBlob || !dbms || FAILED(dbms->get_DbmsKind(&kind))) return S_OK;
-        if (kind == PostgreSql) {  // the engine's names are in lower case there
+        int32_t dbmsKind = 0;
+        if (storage != RasterBlob || !dbms || FAILED(dbms->get_DbmsKind(&dbmsKind))) return S_OK;
+        if (dbmsKind == PostgreSql) {  // the engine's names are in lower case there
             String name = table;
             name.MakeLower();
             name.Replace(L".", L"\".\"");
@@ -107,7 +107,7 @@ HRESULT QuvUtilities::SetBlobStorageOutOfRow(IWorkspace* workspace, wchar_t* tab
                 RETURN_IF_FAILED(
                     workspace->ExecuteSQL(BString(L"ALTER TABLE \"" + name + L"\" ALTER COLUMN \"" + column + L"\" SET STORAGE EXTERNAL")));
         }
-        if (kind == SqlServer)
+        if (dbmsKind == SqlServer)
             return workspace->ExecuteSQL(BString(L"EXEC sp_tableoption N'" + String(table) + L"', 'large value types out of row', 1"));
         return S_OK;
     });

@@ -87,7 +87,7 @@ HRESULT EditVRK::writeBack(IRasterEdit* edit, Slot& slot) {
 }
 
 // Calls use(row, column, x, y) for each tile that the block touches inside the raster, (x, y) being the block's corner in the tile.
-template <class Use> HRESULT EditVRK::forEachTile(IPnt* origin, IPixelBlock* block, const Use& use) {
+template <class Visit> HRESULT EditVRK::forEachTile(IPnt* origin, IPixelBlock* block, const Visit& visit) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_NOINTERFACE;
     int32_t width = 0, height = 0;
@@ -103,7 +103,7 @@ template <class Use> HRESULT EditVRK::forEachTile(IPnt* origin, IPixelBlock* blo
     const int64_t lastRow = floorDivide(y1 - 1 + rowOffset, tileHeight), lastColumn = floorDivide(x1 - 1 + columnOffset, tileWidth);
     for (int64_t row = floorDivide(y0 + rowOffset, tileHeight); row <= lastRow; ++row)
         for (int64_t column = floorDivide(x0 + columnOffset, tileWidth); column <= lastColumn; ++column)
-            RETURN_IF_FAILED(use(int32_t(row), int32_t(column), x + columnOffset - column * tileWidth, y + rowOffset - row * tileHeight));
+            RETURN_IF_FAILED(visit(int32_t(row), int32_t(column), x + columnOffset - column * tileWidth, y + rowOffset - row * tileHeight));
     return S_OK;
 }
 

@@ -28,7 +28,7 @@ private:
         int32_t row = -1, column = -1;
         ComPtr<IPixelBlock> block;  // null: unused slot
     };
-    template <class Use> HRESULT forEachTile(IPnt* origin, IPixelBlock* block, const Use& use);
+    template <class Visit> HRESULT forEachTile(IPnt* origin, IPixelBlock* block, const Visit& visit);
     IPixelBlock* find(int32_t row, int32_t column) const;
     HRESULT cornerOf(int32_t row, int32_t column, ComPtr<IPnt>& corner) const;
     HRESULT writeBack(IRasterEdit* edit, Slot& slot);

@@ -33,7 +33,7 @@ HRESULT IsMultispectralCameraDataset(IUnknown* dataset) {
 }
 
 bool HasMultispectralCameraProperty(IFunctionRasterDataset* dataset, IRasterKeyProperties* properties, const GUID& rasterType) {
-    bool has = false;
+    bool hasProperty = false;
     guarded([&]() -> HRESULT {
         ComPtr<IUID> type;
         ComPtr<IArray> members;
@@ -44,11 +44,11 @@ bool HasMultispectralCameraProperty(IFunctionRasterDataset* dataset, IRasterKeyP
         RETURN_IF_FAILED(type->PutGuid(rasterType));
         RETURN_IF_FAILED(dataset->FindMembers(type.get(), &members));
         if (!members || members->get_Count(&count) < 0 || count != 1) return S_FALSE;
-        has = properties->GetProperty(L"MultispectralCamera"_bstr, &value) == S_OK && (value.vt == VT_BOOL || value.IsNumeric()) &&
+        hasProperty = properties->GetProperty(L"MultispectralCamera"_bstr, &value) == S_OK && (value.vt == VT_BOOL || value.IsNumeric()) &&
               value.boolVal == VARIANT_TRUE;
         return S_OK;
     });
-    return has;
+    return hasProperty;
 }
 
 }

@@ -59,12 +59,12 @@ void correlateAs(const PixelBuffer& pattern, const PixelBuffer& image, Range col
         const uint32_t* from = image.pixels.data() + size_t(rows.first + row) * image.width + columns.first;
         std::copy_n(from, regionWidth, region.begin() + row * stride);
         Total sum = 0, square = 0;
-        const size_t above = row * totalStride, here = above + totalStride;
+        const size_t previousRow = row * totalStride, currentRow = previousRow + totalStride;
         for (int32_t column = 0; column < regionWidth; ++column) {
             sum += Total(from[column]);
             square += Total(from[column]) * Total(from[column]);
-            sums[here + column + 1] = sums[above + column + 1] + sum;
-            squares[here + column + 1] = squares[above + column + 1] + square;
+            sums[currentRow + column + 1] = sums[previousRow + column + 1] + sum;
+            squares[currentRow + column + 1] = squares[previousRow + column + 1] + square;
         }
     }
     const double count = double(pattern.width) * pattern.height;

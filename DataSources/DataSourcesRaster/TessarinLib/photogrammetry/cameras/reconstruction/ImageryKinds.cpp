@@ -87,10 +87,10 @@ HRESULT GetDatasetType(IDataset* dataset, wchar_t** kind) {
     return result;
 }
 
-HRESULT IsDatasetTypeSupported(const wchar_t* kind, int16_t* supported, wchar_t** message) {
+HRESULT IsDatasetTypeSupported(const wchar_t* datasetType, int16_t* supported, wchar_t** message) {
     RETURN_IF_FAILED(answer(VARIANT_FALSE, supported));
-    if (!kind || !*kind) return S_FALSE;
-    if (CompareNoCase(kind, aerialDigital) == 0 || CompareNoCase(kind, conventional) == 0) {
+    if (!datasetType || !*datasetType) return S_FALSE;
+    if (CompareNoCase(datasetType, aerialDigital) == 0 || CompareNoCase(datasetType, conventional) == 0) {
         *supported = VARIANT_TRUE;
         return S_OK;
     }

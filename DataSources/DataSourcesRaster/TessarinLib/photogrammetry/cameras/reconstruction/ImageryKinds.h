@@ -13,7 +13,7 @@ TESSARIN_API HRESULT GetDatasetType(IDataset* dataset, wchar_t** kind);
 
 // Sets `supported` to whether surfaces can be reconstructed from this kind of imagery. If not, returns S_FALSE and a message for the user;
 // `message` may be null.
-TESSARIN_API HRESULT IsDatasetTypeSupported(const wchar_t* kind, int16_t* supported, wchar_t** message);
+TESSARIN_API HRESULT IsDatasetTypeSupported(const wchar_t* datasetType, int16_t* supported, wchar_t** message);
 
 }
 

@@ -25,8 +25,8 @@ PIXEL_LOOP void addProducts(const double* __restrict a, const double* __restrict
     for (int32_t row = 0; row < height; ++row)
         for (int32_t column = 0; column < width; ++column) {
             const double value = a[row * width + column];
-            const double* const others = b + row * rowLengthB + column;
-            for (int32_t lane = 0; lane < lanes; ++lane) sums[lane] += value * others[lane];
+            const double* const pixelsB = b + row * rowLengthB + column;
+            for (int32_t lane = 0; lane < lanes; ++lane) sums[lane] += value * pixelsB[lane];
         }
     std::copy_n(sums, lanes, products);
 }
