@@ -27,7 +27,7 @@ struct Flight {
     rstPixelType type = rstPixelU8;  // of the mosaic: bytes stay bytes, all other types become floats
     InteriorOrientation camera;  // in pixels of the reduced images
     std::vector<Point3D> ground;  // in the frame of the orientations
-    int32_t map = 0;  // EPSG code; 0: fewer than three photographs have a position
+    int32_t reference = 0;  // EPSG code; 0: fewer than three photographs have a position
     double groundHeight = 0, height = 0;  // height of the ground, and of the cameras above it
 };
 
@@ -241,7 +241,7 @@ void putOnMap(Flight& flight) {
     std::vector<Point3D> localPoints, mapPoints;
     cv::Vec3d middle, down;  // the centre of the cameras, and their mean viewing direction
     for (const Photograph& photograph : flight.photographs) {
-        const Point3D centre = projectionCentre(photograph.orientation), position = readPosition(photograph.path, flight.map);
+        const Point3D centre = projectionCentre(photograph.orientation), position = readPosition(photograph.path, flight.reference);
         middle += cv::Vec3d(&centre.x) / double(flight.photographs.size());
         down += cv::Vec3d(photograph.orientation.rotation + 6) / double(flight.photographs.size());
         if (std::isnan(position.x)) continue;
@@ -256,7 +256,7 @@ void putOnMap(Flight& flight) {
         localPoints = {pointOf(middle), pointOf(middle + depth * right)};
         mapPoints = {{0, 0, 100}, {100, 0, 100}};
         down = toGround / depth;
-        flight.map = 0;
+        flight.reference = 0;
     }
     double scale = 1;
     cv::Matx33d rotation;
@@ -313,7 +313,7 @@ Squares makeHeights(const Flight& flight, double cell) {
     }
     const int side = std::max(1, int(flight.height / 100 / cell));
     const double square = side * cell;
-    const SceneGrid grid{int(box.width / square) + 1, int(box.height / square) + 1, 1, rstPixelF32, box.x, box.y, square, flight.map};
+    const SceneGrid grid{int(box.width / square) + 1, int(box.height / square) + 1, 1, rstPixelF32, box.x, box.y, square, flight.reference};
     cv::Mat_<cv::Vec3d> centres(grid.rows, grid.columns);
     centres.forEach([&](cv::Vec3d& centre, const int* at) {
         const double east = box.x + (at[1] + 0.5) * square, north = box.y + (grid.rows - at[0] - 0.5) * square;
@@ -339,7 +339,7 @@ Squares makeHeights(const Flight& flight, double cell) {
 }
 
 cv::Point2f positionIn(const Flight& flight, const Photograph& photograph, const Point3D& ground, cv::Size size) {
-    const Projected at = project(flight.camera, photograph.orientation, ground);
+    const ProjectedPoint at = project(flight.camera, photograph.orientation, ground);
     return {float((at.u + flight.camera.principalX) * size.width / flight.reducedSize.width + (size.width - 1) / 2.0),
             float((at.v + flight.camera.principalY) * size.height / flight.reducedSize.height + (size.height - 1) / 2.0)};
 }
@@ -349,7 +349,7 @@ double angleTo(const CameraPoint& point) { return std::atan2(std::hypot(point.x,
 // Fills each cell from the photograph that shows it most vertically and centrally. Squares that no photograph shows lose their height.
 ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& path) {
     const SceneGrid grid{map.grid.columns * map.side, map.grid.rows * map.side, flight.bands, flight.type,
-                         map.grid.left, map.grid.bottom, map.grid.cellSize / map.side, flight.map};
+                         map.grid.left, map.grid.bottom, map.grid.cellSize / map.side, flight.reference};
     const auto mosaic = fullRaster(makeRaster(path, grid));
     const double zoom = std::min(1.0, pixelSizeOf(flight) / grid.cellSize);  // photographs are read at the mosaic's resolution at most
     const cv::Size size(int(std::ceil(flight.size.width * zoom)), int(std::ceil(flight.size.height * zoom)));

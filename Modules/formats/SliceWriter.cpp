@@ -71,7 +71,7 @@ private:
     HRESULT inspectVariable(const BString& name);
     void chooseBlocks(IRasterStorageDef* definition);
     void chooseParts(Variable& variable) const;
-    template <class Visitor> HRESULT eachPart(const Variable& variable, Visitor&& visit);  // use(plane, column, row, slice)
+    template <class Visitor> HRESULT eachPart(const Variable& variable, Visitor&& visit);  // visit(plane, column, row, slice)
     HRESULT findNoData();
     GDALDatasetUniquePtr create() const;
     bool reserveDiskSpace(size_t bytes) const;

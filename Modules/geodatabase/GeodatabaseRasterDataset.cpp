@@ -71,7 +71,7 @@ void GeodatabaseRasterDataset::setName(const wchar_t* newName) {
 
 HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
     if (!owner || !datasetName || !*datasetName) return E_INVALIDARG;
-    const HRESULT result = answered([&] {
+    const HRESULT result = statusOf([&] {
         const ComPtr<IWorkspace> newOwner(owner);  // copies, because the arguments may be members of this dataset
         const BString newName(datasetName);
         Close();
@@ -99,7 +99,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
     if (withGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
     const int32_t storedType = EnginePixelType(type);
     if (!storedType) return report(RASTER_E_PIXELTYPE, nullptr, datasetName);
-    const HRESULT result = answered([&] {
+    const HRESULT result = statusOf([&] {
         double x = 0, y = 0;
         if (withGrid) check(lowerLeft->QueryCoords(&x, &y));
         else cellWidth = cellHeight = columns = rows = 1;  // placeholders until the first raster is written
@@ -225,7 +225,7 @@ std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openRaster() const {
 }
 
 HRESULT GeodatabaseRasterDataset::change(const Edit& edit) {
-    return answered([&] {
+    return statusOf([&] {
         RasterChange transaction(workspace.get());
         check(transaction.begin());
         const auto raster = openRaster();  // only now nobody else can change it
@@ -238,7 +238,7 @@ HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
     if (!hasRaster()) return E_PENDING;
     const FilteredRaster::PixelChange change;
     RETURN_IF_FAILED(storeChanges());
-    return answered([&] { loadRaster(false); });
+    return statusOf([&] { loadRaster(false); });
 }
 
 HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
@@ -309,7 +309,7 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
         return report(result, nullptr, name);
     }
     closeAttributeTable();
-    const HRESULT loadStatus = answered([&] { loadRaster(false); });
+    const HRESULT loadStatus = statusOf([&] { loadRaster(false); });
     return FAILED(result) ? report(result, nullptr, name) : loadStatus;
 }
 

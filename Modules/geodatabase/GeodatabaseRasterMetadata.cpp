@@ -50,7 +50,7 @@ int64_t GeodatabaseRasterDataset::PixelState() {
 
 // Results that cannot be stored now are not stored later: the pixels may have changed by then.
 HRESULT GeodatabaseRasterDataset::StoreStatistics(int64_t state, const std::vector<ComputedStatistics>& results) {
-    return answered([&] {
+    return statusOf([&] {
         VARIANT_BOOL editable = VARIANT_FALSE;
         check(get_IsEditable(&editable));
         RasterChange transaction(workspace.get());
@@ -75,7 +75,7 @@ HRESULT GeodatabaseRasterDataset::storeChanges() {
         if (storedBands.empty() || (!hasChanges && activeStores == 0)) return S_OK;
         adoptedVersion = -1;  // the transaction may be aborted, and what is shown here rolled back
     }
-    return answered([&] {
+    return statusOf([&] {
         RasterChange transaction(workspace.get());
         check(transaction.begin());
         check(storeWithin(transaction));
@@ -94,7 +94,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& transaction) {
     }
     for (size_t i = 0; i < changes.size(); ++i) changes[i] = storedBands[i]->TakeChanges();
     std::shared_ptr<PloxRasterAttr> raster;
-    const HRESULT result = answered([&] {
+    const HRESULT result = statusOf([&] {
         if (!properties.IsEmpty() || std::any_of(changes.begin(), changes.end(), [](uint32_t change) { return change != 0; })) {
             raster = openRaster();
             raster->change([&] { putBands(*raster, changes, properties); });
@@ -297,7 +297,7 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
 HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
     if (!CanVAT()) return E_NOTIMPL;
     if (!useLock) return E_PENDING;
-    return answered([&] {
+    return statusOf([&] {
         RasterChange transaction(workspace.get());
         check(transaction.begin());
         if (!hasRaster()) throw ComError(E_PENDING);

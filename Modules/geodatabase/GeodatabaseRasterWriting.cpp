@@ -97,7 +97,7 @@ HRESULT GeodatabaseRasterDataset::replacePixels(const Edit& edit) {
         loadRaster(false);  // others may have given the raster a grid, or its grid was rolled back
         edit(raster);
     });
-    const HRESULT loadStatus = answered([&] { loadRaster(false); });  // a failure has rolled back everything
+    const HRESULT loadStatus = statusOf([&] { loadRaster(false); });  // a failure has rolled back everything
     return FAILED(result) ? result : loadStatus;
 }
 
@@ -188,7 +188,7 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
     if (!useLock) return E_PENDING;
     const auto tiles = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     if (!tiles) return RefreshRasterBlocks();
-    return answered([&] {
+    return statusOf([&] {
         RasterChange transaction(workspace.get());
         check(transaction.begin());
         TileStore::WriteBatch edits(*tiles);
@@ -206,7 +206,7 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
 HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) {
     if (!useLock || !hasGrid) return E_PENDING;
     if (level < -1 || level > PloxRasterAttr::highestLevel) return E_INVALIDARG;
-    return answered([&] {
+    return statusOf([&] {
         const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->IsThematic(); });
         check(change([&](PloxRasterAttr& raster) {
             for (int32_t i = 0; i < raster.getNumBands(); ++i) {  // whether the raster gets more levels when it grows

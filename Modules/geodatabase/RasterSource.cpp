@@ -25,7 +25,7 @@ void RasterSource::Describe(_QV_RasterAttrRecord& record, int32_t bands) {
 
 int32_t RasterSource::read(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band,
                            QvPixelBlock& block) {
-    const HRESULT result = answered([&] { static_cast<RasterSource*>(context)->fill(x, y, columnOffset, rowOffset, band, block); });
+    const HRESULT result = statusOf([&] { static_cast<RasterSource*>(context)->fill(x, y, columnOffset, rowOffset, band, block); });
     return FAILED(result) ? result : 0;
 }
 

@@ -42,7 +42,7 @@ bool contains(const RasterBand& band, int32_t column, int32_t row, const PixelWi
            && row + window.height <= top + band.record().height;
 }
 
-// Copies the part of a decoded tile that lies under the window, which begins at (x, y) of the plane. value: index among interleaved values.
+// Copies the part of a decoded tile that lies under the window, which begins at (x, y) of the plane. valueIndex: among interleaved values.
 void copyPart(const std::vector<uint8_t>& tile, const RasterTile& codec, const QvRasterBand& band, int32_t valueIndex, const Overlap& row,
               const Overlap& column, const PixelPlane& plane, int32_t x, int32_t y) {
     const size_t planeWidth = size_t(plane.width), tileWidth = size_t(band.tileWidth), count = size_t(column.count);
@@ -190,7 +190,7 @@ std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
 
 std::shared_ptr<TileStore::State> TileStore::newestState() const {
     std::shared_ptr<State> state;
-    answered([&] {
+    statusOf([&] {
         const RasterSnapshot snapshot(workspace.get());
         state = stateOf(snapshot.version());
     });
@@ -230,7 +230,7 @@ LevelGrid TileStore::FindGrid(int32_t columns, int32_t rows, int32_t level) cons
 }
 
 HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y) {
-    return answered([&] {
+    return statusOf([&] {
         const RasterSnapshot snapshot(workspace.get());
         const std::shared_ptr<State> state = stateOf(snapshot.version());
         if (window.level < 0) throw ComError(E_INVALIDARG);
@@ -257,7 +257,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
 
 struct WrittenPixels {
     PixelWindow window;
-    BandPlane band;
+    BandPlane bandPlane;
     int32_t x = 0, y = 0;  // where the window begins in the plane
     std::vector<uint8_t> memory = {};  // of a plane that is kept for longer than the caller's
 };
@@ -285,7 +285,7 @@ void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& 
         quv::visitPixels(clntRasterBand::getPixelType(&record), buffer.data(), [&](const auto& view) {
             using Value = typename std::decay_t<decltype(view)>::Value;
             for (const Part& part : parts) {
-                const PixelPlane& plane = part.from->band.plane;
+                const PixelPlane& plane = part.from->bandPlane.plane;
                 for (int32_t line = 0; line < part.row.count; ++line) {
                     const size_t from = size_t(part.from->y + part.row.at + line) * size_t(plane.width)
                                         + size_t(part.from->x + part.column.at);
@@ -337,12 +337,12 @@ void TileStore::write(std::span<const WrittenPixels> pieces) const {
     std::set<std::pair<int32_t, int32_t>> changedTiles;
     for (const WrittenPixels& piece : pieces) {
         const int32_t column = state->column + piece.window.x, row = state->row + piece.window.y;
-        if (size_t(piece.band.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
+        if (size_t(piece.bandPlane.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
         if (!contains(state->bands[0], column, row, piece.window))
             throw ComError(E_PENDING);  // a transaction that enlarged the raster was aborted
         for (const Overlap& rows : overlaps(row, piece.window.height, firstBand.tileHeight))
             for (const Overlap& columns : overlaps(column, piece.window.width, firstBand.tileWidth)) {
-                bands[piece.band.band][{rows.tile, columns.tile}].push_back({&piece, rows, columns});
+                bands[piece.bandPlane.band][{rows.tile, columns.tile}].push_back({&piece, rows, columns});
                 changedTiles.emplace(rows.tile, columns.tile);
             }
     }
@@ -368,7 +368,7 @@ static thread_local TileStore::WriteBatch* batch;  // of this thread
 
 TileStore::WriteBatch::WriteBatch(TileStore& tiles) : tiles(tiles) { batch = this; }
 TileStore::WriteBatch::~WriteBatch() { batch = nullptr; }
-HRESULT TileStore::WriteBatch::Store() { return answered([&] { store(); }); }
+HRESULT TileStore::WriteBatch::Store() { return statusOf([&] { store(); }); }
 
 void TileStore::WriteBatch::store() {
     if (!pieces.empty()) tiles.write(pieces);
@@ -378,7 +378,7 @@ void TileStore::WriteBatch::store() {
 
 void TileStore::WriteBatch::add(WrittenPixels&& piece) {
     constexpr size_t maxBytes = 64 << 20;
-    PixelPlane& plane = piece.band.plane;
+    PixelPlane& plane = piece.bandPlane.plane;
     const size_t pixelBytes = plane.count() * size_t(bytesPerPixel(plane.type)), maskBytes = plane.mask ? plane.maskBytes() : 0;
     piece.memory.resize(pixelBytes + maskBytes);
     std::memcpy(piece.memory.data(), plane.data, pixelBytes);
@@ -391,7 +391,7 @@ void TileStore::WriteBatch::add(WrittenPixels&& piece) {
 }
 
 HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    return answered([&] {
+    return statusOf([&] {
         if (window.level != 0) throw ComError(E_INVALIDARG);
         std::vector<WrittenPixels> pieces;
         for (const BandPlane& band : bands) pieces.push_back({window, band, x, y});

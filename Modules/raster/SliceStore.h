@@ -19,7 +19,7 @@ class SliceStore final : public PixelStore {
 public:
     struct Dimension {
         BString name;
-        std::vector<double> values, storedValues;  // stored: the same positions in the file's own unit
+        std::vector<double> values, storedValues;  // storedValues: the same positions in the file's own unit
         bool isTime = false;
         size_t index = 0;  // among those of the array
         bool isRising = false;

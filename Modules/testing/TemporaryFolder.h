@@ -20,7 +20,7 @@ private:
     std::filesystem::path folder;
 };
 
-// read or written by this process, in all files; way: "rchar" for reading, "wchar" for writing
+// of this process, in all files; counter: "rchar" (read) or "wchar" (written)
 int64_t bytesMoved(const std::string& counter);
 
 }

@@ -114,7 +114,7 @@ bool fitPinhole(const std::vector<Sighting>& sightings, bool isPerspective, Pinh
         if (!leastSquares(std::move(matrix), rows, columns, std::move(rightSide), found)) return false;
         solution = found;
     }
-    // back into pixels and metres: (x, y) w = rows * ground + shift, with w = depth * ground + 1
+    // back into pixels and metres: (x, y) w = imageAxes * ground + shift, with w = depth * ground + 1
     Vector3 depth = isPerspective ? Vector3{solution[8] / reach, solution[9] / reach, solution[10] / reach} : Vector3{};
     std::array<Vector3, 2> imageAxes;
     std::array<double, 2> shift;

@@ -77,7 +77,7 @@ SAFEARRAY* create(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bound
 
 }
 
-bool HasOwnElements(VARTYPE type) { return type == VT_BSTR || type == VT_VARIANT || type == VT_UNKNOWN || type == VT_DISPATCH; }
+bool HasOwningElements(VARTYPE type) { return type == VT_BSTR || type == VT_VARIANT || type == VT_UNKNOWN || type == VT_DISPATCH; }
 
 size_t VariantValueSize(VARTYPE type) {
     switch (type) {
@@ -116,7 +116,7 @@ HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* 
 HRESULT SafeArrayDestroy(SAFEARRAY* array) {
     if (!array) return S_OK;
     if (array->block) {  // the elements of a wrapped array belong to their owner
-        if (HasOwnElements(array->type)) {
+        if (HasOwningElements(array->type)) {
             for (size_t i = 0; i < array->count; ++i)
                 clearElement(array->type, static_cast<uint8_t*>(array->data) + i * array->elementSize);
         }
@@ -132,7 +132,7 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy) {
     if (!array) return S_OK;
     SAFEARRAY* result = SafeArrayCreate(array->type, uint32_t(array->bounds.size()), array->bounds.data());
     if (!result) return E_OUTOFMEMORY;
-    if (!HasOwnElements(array->type)) std::memcpy(result->data, array->data, array->count * array->elementSize);
+    if (!HasOwningElements(array->type)) std::memcpy(result->data, array->data, array->count * array->elementSize);
     else for (size_t offset = 0; offset < array->count * array->elementSize; offset += array->elementSize) {
         const HRESULT status = copyElement(array->type, static_cast<uint8_t*>(array->data) + offset,
                                            static_cast<uint8_t*>(result->data) + offset, array->elementSize);
@@ -183,7 +183,7 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indexes, const void
     if (!element && !passedAsIs) return E_POINTER;
     uint8_t copy[sizeof(VARIANT)];
     RETURN_IF_FAILED(copyElement(array->type, passedAsIs ? static_cast<const void*>(&element) : element, copy, array->elementSize));
-    if (HasOwnElements(array->type)) clearElement(array->type, slot);
+    if (HasOwningElements(array->type)) clearElement(array->type, slot);
     std::memcpy(slot, copy, array->elementSize);
     return S_OK;
 }

@@ -14,6 +14,6 @@ struct SAFEARRAY {
 };
 
 size_t VariantValueSize(VARTYPE type);  // size of a value or an element in bytes; 0 for types without a value
-bool HasOwnElements(VARTYPE type);  // strings, objects and VARIANTs, which are copied and freed one by one
+bool HasOwningElements(VARTYPE type);  // strings, objects and VARIANTs, which are copied and freed one by one
 
 }

@@ -271,7 +271,7 @@ bool operator==(const Variant& a, const Variant& b) {
         if (left == right) return true;
         if (!left || !right || left->type != right->type || left->bounds.size() != right->bounds.size()) return false;
         if (std::memcmp(left->bounds.data(), right->bounds.data(), left->bounds.size() * sizeof(SAFEARRAYBOUND)) != 0) return false;
-        if (!HasOwnElements(left->type)) return std::memcmp(left->data, right->data, left->count * left->elementSize) == 0;
+        if (!HasOwningElements(left->type)) return std::memcmp(left->data, right->data, left->count * left->elementSize) == 0;
         VARIANT leftBuffer{}, rightBuffer{};
         for (size_t i = 0; i < left->count; ++i) {
             if (!(element(*left, i, leftBuffer) == element(*right, i, rightBuffer))) return false;
@@ -288,7 +288,7 @@ size_t Variant::Hash() const {
     size_t hash = 0xCBF29CE484222325u;
     mix(hash, &vt, sizeof vt);
     if (const SAFEARRAY* array = Array()) {
-        if (!HasOwnElements(array->type)) mix(hash, array->data, array->count * array->elementSize);
+        if (!HasOwningElements(array->type)) mix(hash, array->data, array->count * array->elementSize);
         else for (size_t i = 0; i < array->count; ++i) {
             VARIANT buffer{};
             const size_t elementHash = element(*array, i, buffer).Hash();

@@ -53,7 +53,7 @@ HRESULT writeArray(IStream* stream, const SAFEARRAY* array, bool skipObjects) {
     const auto* data = static_cast<const uint8_t*>(array->data);
     const size_t size = array->count * array->elementSize;
     constexpr size_t Largest = 1 << 30;
-    if (!HasOwnElements(array->type)) {
+    if (!HasOwningElements(array->type)) {
         for (size_t offset = 0; offset < size; offset += Largest)
             RETURN_IF_FAILED(HxStreamWrite(stream, data + offset, uint32_t(std::min(size - offset, Largest))));
     } else
@@ -69,7 +69,7 @@ HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY** result, bool skipOb
     const size_t elementSize = VariantValueSize(type);
     if (dimensions > MostDimensions || !elementSize) return E_FAIL;
     SAFEARRAYBOUND bounds[MostDimensions];
-    size_t size = HasOwnElements(type) ? 1 : elementSize;  // the minimum size of an element in the stream
+    size_t size = HasOwningElements(type) ? 1 : elementSize;  // the minimum size of an element in the stream
     for (uint32_t d = 0; d < dimensions; ++d) {
         RETURN_IF_FAILED(HxStreamRead(stream, bounds[d].cElements));
         RETURN_IF_FAILED(HxStreamRead(stream, bounds[d].lLbound));
@@ -82,7 +82,7 @@ HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY** result, bool skipOb
     *result = array;  // the caller frees it, also when the rest fails
     auto* data = static_cast<uint8_t*>(array->data);
     constexpr size_t Largest = 1 << 30;
-    if (!HasOwnElements(type)) {
+    if (!HasOwningElements(type)) {
         for (size_t offset = 0; offset < size; offset += Largest)
             RETURN_IF_FAILED(HxStreamRead(stream, data + offset, uint32_t(std::min(size - offset, Largest)), nullptr));
     }
@@ -112,7 +112,7 @@ HRESULT Variant::Read(IStream* stream, bool skipObjects) {
     const VARTYPE type = value.vt;
     if (type & VT_BYREF || type == VT_VARIANT) { value.vt = VT_EMPTY; return E_FAIL; }
     const HRESULT status = type & VT_ARRAY ? readArray(stream, type & ~VT_ARRAY, &value.parray, skipObjects)
-                                       : readValue(stream, type, value.bytes, skipObjects);
+                                           : readValue(stream, type, value.bytes, skipObjects);
     RETURN_IF_FAILED(status);
     *this = std::move(value);
     return S_OK;

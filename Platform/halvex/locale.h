@@ -9,12 +9,12 @@ locale_t plainLocale();
 
 class ScopedPlainLocale {
 public:
-    ScopedPlainLocale() : before(uselocale(plainLocale())) {}
-    ~ScopedPlainLocale() { uselocale(before); }
+    ScopedPlainLocale() : oldLocale(uselocale(plainLocale())) {}
+    ~ScopedPlainLocale() { uselocale(oldLocale); }
     ScopedPlainLocale(const ScopedPlainLocale&) = delete;
     ScopedPlainLocale& operator=(const ScopedPlainLocale&) = delete;
 private:
-    const locale_t before;
+    const locale_t oldLocale;
 };
 
 }

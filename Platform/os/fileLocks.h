@@ -16,7 +16,7 @@ bool TakeLock(int file, int operation);
 class FileLock {
 public:
     explicit FileLock(int file = -1) : file(file) {}  // takes ownership
-    // kind: LOCK_SH, or LOCK_EX, which network file systems grant only on files that are open for writing
+    // operation: LOCK_SH, or LOCK_EX, which network file systems grant only on files that are open for writing
     FileLock(const std::string& path, int operation, int flags = 0, int folder = AT_FDCWD);
     FileLock(FileLock&& other) noexcept : file(std::exchange(other.file, -1)), process(other.process) {}
     FileLock& operator=(FileLock&& other) noexcept {

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace quv {
 
-template <class T> struct WholePixels {
+template <class T> struct BytePixels {
     using Value = T;
     uint8_t* bytes;
     T get(int64_t i) const {
@@ -18,16 +18,16 @@ template <class T> struct WholePixels {
     void set(int64_t i, T value) const { std::memcpy(bytes + i * int64_t(sizeof(T)), &value, sizeof(T)); }
 };
 
-template <int bits> struct PartPixels {
+template <int bits> struct BitPixels {
     using Value = uint8_t;
     static constexpr int perByte = 8 / bits;
     uint8_t* bytes;
-    static constexpr int most = (1 << bits) - 1;
+    static constexpr int maxValue = (1 << bits) - 1;
     static int shift(int64_t i) { return 8 - bits - int(i % perByte) * bits; }
-    uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & most); }
+    uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & maxValue); }
     void set(int64_t i, uint8_t value) const {  // stores only the low bits of value; in missing pixels, higher ones may be set
         uint8_t& byte = bytes[i / perByte];
-        byte = uint8_t((byte & ~(most << shift(i))) | (value & most) << shift(i));
+        byte = uint8_t((byte & ~(maxValue << shift(i))) | (value & maxValue) << shift(i));
     }
 };
 
@@ -35,16 +35,16 @@ template <int bits> struct PartPixels {
 template <class Visitor> decltype(auto) visitPixels(int32_t pixelType, const uint8_t* data, Visitor&& visit) {
     auto* bytes = const_cast<uint8_t*>(data);
     switch (pixelType) {
-        case 8: return visit(PartPixels<1>{bytes});
-        case 32: return visit(PartPixels<4>{bytes});
-        case 65: return visit(WholePixels<int8_t>{bytes});
-        case 128: return visit(WholePixels<uint16_t>{bytes});
-        case 129: return visit(WholePixels<int16_t>{bytes});
-        case 256: return visit(WholePixels<uint32_t>{bytes});
-        case 257: return visit(WholePixels<int32_t>{bytes});
-        case 258: return visit(WholePixels<float>{bytes});
-        case 512: return visit(WholePixels<double>{bytes});
-        default: return visit(WholePixels<uint8_t>{bytes});
+        case 8: return visit(BitPixels<1>{bytes});
+        case 32: return visit(BitPixels<4>{bytes});
+        case 65: return visit(BytePixels<int8_t>{bytes});
+        case 128: return visit(BytePixels<uint16_t>{bytes});
+        case 129: return visit(BytePixels<int16_t>{bytes});
+        case 256: return visit(BytePixels<uint32_t>{bytes});
+        case 257: return visit(BytePixels<int32_t>{bytes});
+        case 258: return visit(BytePixels<float>{bytes});
+        case 512: return visit(BytePixels<double>{bytes});
+        default: return visit(BytePixels<uint8_t>{bytes});
     }
 }
 

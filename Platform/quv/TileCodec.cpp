@@ -15,19 +15,19 @@ constexpr int32_t headerBytes = 6;
 constexpr uint8_t hasMask = 1, hasDifferences = 2;
 
 template <class T> void toDifferences(const uint8_t* from, uint8_t* to, int64_t count) {
-    const WholePixels<T> source{const_cast<uint8_t*>(from)}, target{to};
+    const BytePixels<T> source{const_cast<uint8_t*>(from)}, target{to};
     target.set(0, source.get(0));
     for (int64_t i = 1; i < count; ++i) target.set(i, T(source.get(i) - source.get(i - 1)));
 }
 
 template <class T> void fromDifferences(uint8_t* pixels, int64_t count) {
-    const WholePixels<T> values{pixels};
+    const BytePixels<T> values{pixels};
     T sum = 0;
     for (int64_t i = 0; i < count; ++i) values.set(i, sum = T(sum + values.get(i)));
 }
 
 template <class T> void toPlanes(const uint8_t* from, uint8_t* to, int64_t count) {
-    const WholePixels<T> source{const_cast<uint8_t*>(from)};
+    const BytePixels<T> source{const_cast<uint8_t*>(from)};
     for (size_t plane = 0; plane < sizeof(T); ++plane, to += count) {
         const int shift = int(sizeof(T) - 1 - plane) * 8;
         to[0] = uint8_t(source.get(0) >> shift);
@@ -36,7 +36,7 @@ template <class T> void toPlanes(const uint8_t* from, uint8_t* to, int64_t count
 }
 
 template <class T> void fromPlanes(const uint8_t* from, uint8_t* to, int64_t count) {
-    const WholePixels<T> target{to};
+    const BytePixels<T> target{to};
     uint8_t sums[sizeof(T)]{};
     for (int64_t i = 0; i < count; ++i) {
         T value = 0;

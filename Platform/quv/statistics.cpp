@@ -40,7 +40,7 @@ private:
     double count = 0, first = 0, minimum = 0, maximum = 0, sum = 0, squares = 0;
 };
 
-// Calls the work with the number of each valid pixel.
+// Calls visit with the number of each valid pixel.
 template <class Visitor> void forValid(const uint8_t* mask, int32_t pixels, Visitor&& visit) {
     for (int32_t i = 0; i < pixels; ++i) {
         if (!mask || isValid(mask, i)) visit(int64_t(i));

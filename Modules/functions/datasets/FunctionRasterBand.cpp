@@ -15,7 +15,7 @@ void FunctionRasterBand::Describe(const Description& description) {
     representationType = description.representation;
     width = description.columns;
     height = description.rows;
-    geodataXform = description.place;
+    geodataXform = description.xform;
     extent = nativeExtent = description.extent;
     uniqueValues.reset();
     statsHistogram.reset();

@@ -20,7 +20,7 @@ public:
         Variant noData;
         rstRepresentationType representation;
         int32_t columns, rows;
-        ComPtr<IGeodataXform> place;
+        ComPtr<IGeodataXform> xform;
         ComPtr<IEnvelope> extent;
     };
     void Describe(const Description& description);  // discards what was computed from the old pixels

@@ -46,7 +46,7 @@ public:
     HRESULT PrepareRaster(IRaster* raster) const;  // turns off the raster's resampling: the function itself resamples and projects
 
     struct Cells {
-        ComPtr<IGeodataXform> place;
+        ComPtr<IGeodataXform> xform;
         ComPtr<IEnvelope> extent;
         int32_t width = 0, height = 0;
     };

@@ -243,7 +243,7 @@ HRESULT FunctionRasterDataset::makeGrid(const Cells& cells, ComPtr<IRaster>& res
     const auto raster2 = query<IRaster2>(newGrid);
     const auto properties = query<IRasterProps>(newGrid);
     if (!raster2 || !properties) return E_NOINTERFACE;
-    RETURN_IF_FAILED(raster2->put_GeodataXform(cells.place.get()));
+    RETURN_IF_FAILED(raster2->put_GeodataXform(cells.xform.get()));
     RETURN_IF_FAILED(properties->put_Extent(cells.extent.get()));
     RETURN_IF_FAILED(properties->put_Width(cells.width));
     RETURN_IF_FAILED(properties->put_Height(cells.height));

@@ -95,7 +95,7 @@ HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterIn
     RETURN_IF_FAILED(info->put_NoData(noData));
     ComPtr<IEnvelope> extent;
     RETURN_IF_FAILED(info->get_Extent(&extent));
-    RETURN_IF_FAILED(place(info, extent.get()));
+    RETURN_IF_FAILED(putMapExtent(info, extent.get()));
     return FAILED(load(table.get(), filter.get(), fieldIndex)) ? invalid(L"Table") : S_OK;
 }
 

@@ -63,7 +63,7 @@ HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
     extent->get_IsEmpty(&isEmpty);
     if (isEmpty || FAILED(growToCells(info, extent.get()))) return invalid(L"Extent");
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
-    RETURN_IF_FAILED(place(info, extent.get()));
+    RETURN_IF_FAILED(putMapExtent(info, extent.get()));
     int32_t columns = 0, rows = 0;
     info->get_Columns(&columns);
     info->get_Rows(&rows);

@@ -66,7 +66,7 @@ HRESULT ConstantFunction::define(RasterFunctionArguments& values, IRasterInfo* i
     if (const auto cube = query<IMultidimensionalInfo3>(slices); cube && cube->get_RasterCount(&count) == S_OK && count == 0)
         storage->put_MultidimensionalInfo(nullptr);  // no slice matches, and none is read
     RETURN_IF_FAILED(info->get_Extent(&extent));
-    RETURN_IF_FAILED(place(info, extent.get()));
+    RETURN_IF_FAILED(putMapExtent(info, extent.get()));
     info->get_Columns(&columns);
     info->get_Rows(&rows);
     return frame.putRaster(extent.get(), columns, rows);

@@ -76,7 +76,7 @@ HRESULT PixelFunction::moveNoDataOutOfRange(IRasterInfo* info) {
     return info->put_NoData(noData);
 }
 
-HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
+HRESULT PixelFunction::putMapExtent(IRasterInfo* info, IEnvelope* extent) {
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> nativeExtent;
     ComPtr<IPnt> cellSize;

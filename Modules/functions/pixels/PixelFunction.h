@@ -28,7 +28,7 @@ protected:
 
     HRESULT invalid(const wchar_t* parameter) { return ChainParamBindError(parameter, E_INVALIDARG, nullptr); }
     // Georeferences the output by this extent in map coordinates, whatever the transform of the input.
-    HRESULT place(IRasterInfo* info, IEnvelope* extent);
+    HRESULT putMapExtent(IRasterInfo* info, IEnvelope* extent);
     // Sets square cells of this size for the whole extent, starting at its upper left corner.
     static HRESULT putSquareCells(IRasterProps* raster, double cell);
     // For outputs computed from pixel values: complex pixels are read as their magnitude, and the input's statistics are removed.

@@ -57,7 +57,7 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     ProjectCellSize(atEquator, height, from.get(), target.get(), nullptr);
     const bool intoDegrees = bool(query<IGeographicCoordinateSystem>(target));
     const HRESULT status = intoDegrees ? ProjectCellSize(cell, height, from.get(), target.get(), extent.get())
-                                        : ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height);
+                                       : ProjectCellSize2(norvCellSizeByArea, extent.get(), target.get(), cell, height);
     // If the extent hardly lies in the target's area, or its outline hardly on the Earth, sampled cell sizes are unusable: the number of
     // columns or rows is kept.
     const double keptCell = shorterSide(raster.get());
@@ -69,7 +69,7 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
 HRESULT ReprojectFunction::define(RasterFunctionArguments&, IRasterInfo* info) {
     ComPtr<IEnvelope> extent;
     RETURN_IF_FAILED(info->get_Extent(&extent));
-    return place(info, extent.get());
+    return putMapExtent(info, extent.get());
 }
 
 const RegisterClass<ReprojectFunction> registration{CLSID_ReprojectFunction, L"ReprojectFunction"};

@@ -104,7 +104,7 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
     std::string diskName = description.path.ToUtf8();
     if (RasterFiles::IsLocal(diskName)) {  // it is written on closing, whatever the working folder is by then
         const std::filesystem::path hostPath = ExactHostPath(description.path);
-        diskName = workspaces::WholeFolderPath(hostPath.parent_path()) / hostPath.filename();
+        diskName = workspaces::AbsoluteFolderPath(hostPath.parent_path()) / hostPath.filename();
     }
     const std::string key = OpenFiles::KeyOf(diskName);
     const auto newFile = OpenFiles::Get().Create(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(diskName, key, {}, {})); });

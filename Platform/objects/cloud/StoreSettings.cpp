@@ -104,7 +104,7 @@ StoreScope::StoreScope(StoreSettingsPtr settings) {
 
 StoreScope::~StoreScope() {
     if (!isActive) return;
-    for (auto option = before.rbegin(); option != before.rend(); ++option)
+    for (auto option = oldOptions.rbegin(); option != oldOptions.rend(); ++option)
         CPLSetThreadLocalConfigOption(option->first.c_str(), option->second ? option->second->c_str() : nullptr);
     current = std::move(outer);
     withholdsCredentials = outerKeepsBack;
@@ -114,7 +114,7 @@ StoreScope::~StoreScope() {
 
 void StoreScope::set(const std::string& name, const char* value) {
     const char* old = CPLGetThreadLocalConfigOption(name.c_str(), nullptr);
-    before.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
+    oldOptions.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
     CPLSetThreadLocalConfigOption(name.c_str(), value);
 }
 

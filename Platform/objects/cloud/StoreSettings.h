@@ -45,7 +45,7 @@ private:
     void set(const std::string& name, const char* value);
     StoreSettingsPtr outer;
     bool outerKeepsBack = false, isActive = false, isForeign = false;
-    std::vector<std::pair<std::string, std::optional<std::string>>> before;
+    std::vector<std::pair<std::string, std::optional<std::string>>> oldOptions;
 };
 
 }

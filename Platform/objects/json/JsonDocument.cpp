@@ -286,10 +286,10 @@ void Value::write(const wchar_t* name, JsonText& text) const {
     }
     else if (const auto* string = std::get_if<BString>(&content)) text.text(name, *string);
     else if (const auto* number = std::get_if<Number>(&content))
-        text.plain(name, number->digits.empty() ? numberText(number->value) : number->digits);
-    else if (const auto* number = std::get_if<int32_t>(&content)) text.plain(name, std::to_string(*number));
-    else if (const auto* boolean = std::get_if<bool>(&content)) text.plain(name, *boolean ? "true" : "false");
-    else text.plain(name, "null");
+        text.literal(name, number->digits.empty() ? numberText(number->value) : number->digits);
+    else if (const auto* number = std::get_if<int32_t>(&content)) text.literal(name, std::to_string(*number));
+    else if (const auto* boolean = std::get_if<bool>(&content)) text.literal(name, *boolean ? "true" : "false");
+    else text.literal(name, "null");
 }
 
 HRESULT Value::write(const wchar_t* name, IJSONWriter* writer) const {

@@ -58,10 +58,10 @@ public:
     HRESULT EndObject() override { return write([&] { return text.end('{') ? S_OK : E_UNEXPECTED; }); }
     HRESULT BeginArray(BSTR name) override { return write([&] { text.begin(name, '['); return S_OK; }); }
     HRESULT EndArray() override { return write([&] { return text.end('[') ? S_OK : E_UNEXPECTED; }); }
-    HRESULT WriteLong(BSTR name, int32_t value) override { return write([&] { text.plain(name, std::to_string(value)); return S_OK; }); }
+    HRESULT WriteLong(BSTR name, int32_t value) override { return write([&] { text.literal(name, std::to_string(value)); return S_OK; }); }
     HRESULT WriteBoolean(BSTR name, VARIANT_BOOL value) override {
         return write([&] {
-            text.plain(name, value ? "true" : "false");
+            text.literal(name, value ? "true" : "false");
             return S_OK;
         });
     }

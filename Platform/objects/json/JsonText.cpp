@@ -11,7 +11,7 @@ void JsonText::line() {
     written.append(size_t(indentation) * open.size(), ' ');
 }
 
-void JsonText::place(const wchar_t* name) {
+void JsonText::beginValue(const wchar_t* name) {
     if (open.empty()) return;
     if (!std::exchange(open.back().isEmpty, false)) written += ',';
     line();
@@ -21,7 +21,7 @@ void JsonText::place(const wchar_t* name) {
 }
 
 void JsonText::begin(const wchar_t* name, char bracket) {
-    place(name);
+    beginValue(name);
     written += bracket;
     open.push_back({bracket, true});
 }
@@ -35,13 +35,13 @@ bool JsonText::end(char bracket) {
     return true;
 }
 
-void JsonText::plain(const wchar_t* name, std::string_view text) {
-    place(name);
+void JsonText::literal(const wchar_t* name, std::string_view text) {
+    beginValue(name);
     written += text;
 }
 
 void JsonText::text(const wchar_t* name, const wchar_t* value) {
-    place(name);
+    beginValue(name);
     quote(value);
 }
 

@@ -15,7 +15,7 @@ public:
     // Names are only written inside objects; null is written as an empty name.
     void begin(const wchar_t* name, char bracket);   // '{' or '['
     bool end(char bracket);                          // bracket: the opening one; false if it is not the innermost open one
-    void plain(const wchar_t* name, std::string_view text);   // a number, true, false or null
+    void literal(const wchar_t* name, std::string_view text);   // a number, true, false or null
     void text(const wchar_t* name, const wchar_t* value);
 
     size_t depth() const { return open.size(); }
@@ -23,7 +23,7 @@ public:
     size_t size() const { return written.size(); }
 
 private:
-    void place(const wchar_t* name);
+    void beginValue(const wchar_t* name);
     void line();
     void quote(const wchar_t* value);
 

@@ -28,12 +28,12 @@ HRESULT TrackCancel::Continue(VARIANT_BOOL* goOn) { return answer(!cancelled, go
 HRESULT TrackCancel::get_IsCancelled(VARIANT_BOOL* out) { return answer(cancelled.load(), out); }
 HRESULT TrackCancel::get_Progressor(IUnknown** progressor) {
     const std::lock_guard lock(mutex);
-    return held.copyTo(progressor);
+    return currentProgressor.copyTo(progressor);
 }
 HRESULT TrackCancel::put_Progressor(IUnknown* progressor) {
     ComPtr<IUnknown> oldProgressor = progressor;
     const std::lock_guard lock(mutex);
-    std::swap(held, oldProgressor);  // released after the lock
+    std::swap(currentProgressor, oldProgressor);  // released after the lock
     return S_OK;
 }
 

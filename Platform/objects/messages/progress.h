@@ -54,7 +54,7 @@ public:
 private:
     std::atomic<bool> cancelled = false;
     std::mutex mutex;
-    ComPtr<IUnknown> held;
+    ComPtr<IUnknown> currentProgressor;
 };
 
 struct IRasterStatus : IUnknown {  // shows the progress of an operation

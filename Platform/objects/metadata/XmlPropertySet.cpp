@@ -198,7 +198,7 @@ private:
                 start = i + 1;
             }
         }
-        if (inBrackets || steps.size() > deepestXml) return false;
+        if (inBrackets || steps.size() > maxXmlDepth) return false;
         if (isAbsolute) {
             if (steps.front().name != root().name()) return false;
             steps.erase(steps.begin());

@@ -12,7 +12,7 @@ constexpr size_t chunk = 2048;
 constexpr int32_t binCount = 256;
 constexpr size_t binLists = 4;
 
-// Calls use(start, length) for every continuous run of valid pixels.
+// Calls visit(start, length) for every continuous run of valid pixels.
 template <class Visitor> void eachValidRun(const uint8_t* mask, size_t count, Visitor&& visit) {
     if (!mask) return visit(size_t(0), count);
     size_t start = 0;
@@ -94,22 +94,22 @@ void PixelTally::add(const PixelPlane& plane) {
 
 void PixelTally::flush() {
     table.resize(entriesOf(type));  // allocated here, since most tallies never need it
-    for (size_t i = 0; i < fresh.size(); ++i) table[i % table.size()] += fresh[i];
-    std::fill(fresh.begin(), fresh.end(), 0);
-    freshPixels = 0;
+    for (size_t i = 0; i < newCounts.size(); ++i) table[i % table.size()] += newCounts[i];
+    std::fill(newCounts.begin(), newCounts.end(), 0);
+    newPixels = 0;
 }
 
 // Neighbours are often equal. Separate tables keep each count from waiting for the one before it.
 template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* mask, size_t count) {
     constexpr size_t entries = size_t(1) << sizeof(T) * 8, lanes = sizeof(T) == 1 ? 4 : 2, limit = size_t(1) << 31;
-    fresh.resize(entries * lanes);
-    uint32_t* const lane0 = fresh.data();
+    newCounts.resize(entries * lanes);
+    uint32_t* const lane0 = newCounts.data();
     eachValidRun(mask, count, [&](size_t start, size_t length) {
         const T* value = pixels + start;
         while (length > 0) {
             const size_t part = std::min(length, limit);
-            if (freshPixels + part > limit) flush();
-            freshPixels += part;
+            if (newPixels + part > limit) flush();
+            newPixels += part;
             const T* const end = value + part;
             if constexpr (sizeof(T) == 1) {
                 uint32_t *const lane1 = lane0 + entries, *const lane2 = lane1 + entries, *const lane3 = lane2 + entries;
@@ -219,14 +219,14 @@ void PixelTally::bin(const double* values, size_t count) {
     }
     for (size_t i = 0; i < count; ++i) ++bins[size_t(binIndexes[i]) * binLists + i % binLists];
 }
-// the difference may overflow
+// maximum - minimum may overflow
 double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }
 
 void PixelTally::merge(const PixelTally& other) {
     if (usesTable(type)) {
         flush();
         for (size_t entry = 0; entry < other.table.size(); ++entry) table[entry] += other.table[entry];
-        for (size_t i = 0; i < other.fresh.size(); ++i) table[i % table.size()] += other.fresh[i];
+        for (size_t i = 0; i < other.newCounts.size(); ++i) table[i % table.size()] += other.newCounts[i];
         return;
     }
     if (isSecondPass) {

@@ -47,8 +47,8 @@ private:
     rstPixelType type;
     std::vector<double> ignored;
     std::vector<uint64_t> table;   // 8 and 16 bits: indexed by the value's bits
-    std::vector<uint32_t> fresh;   // counts not yet added to `table`, in several partial tables
-    size_t freshPixels = 0;
+    std::vector<uint32_t> newCounts;   // counts not yet added to `table`, in several partial tables
+    size_t newPixels = 0;
     double minimum, maximum;
     PixelMoments moments;
     bool isSecondPass = false;

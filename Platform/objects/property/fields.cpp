@@ -42,7 +42,7 @@ struct ByAddress {  // holds a reference: a freed address could be reused for an
     bool operator<(const ByAddress& other) const { return std::less<>()(object.get(), other.object.get()); }
 };
 
-// Calls use(element value) for each element of an array of plain numbers; false for other arrays.
+// Calls visit(element value) for each element of an array of plain numbers; false for other arrays.
 template <class Visitor> bool eachNumber(const void* data, size_t count, VARTYPE type, Visitor&& visit) {
     const auto visitAs = [&](auto element) {
         const auto* values = static_cast<const decltype(element)*>(data);

@@ -168,7 +168,7 @@ HRESULT DatumPipeline::transform(norvTransformDirection direction, int32_t count
 DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
                                 const VerticalDefinition* toVertical, const WKSEnvelope& area, const String& name) {
     PJ_CONTEXT* const context = projContext();
-    const SystemDefinition &first = *from.inDegrees->known, &second = *to.inDegrees->known;
+    const SystemDefinition &first = *from.inDegrees->canonical, &second = *to.inDegrees->canonical;
     const ProjObject source = withMetres(projSystem(first, fromVertical)), target = withMetres(projSystem(second, toVertical));
     DatumPipeline best;
     if (!source || !target) return best;

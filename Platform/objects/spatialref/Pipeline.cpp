@@ -49,7 +49,7 @@ struct Pipeline::Cache {
 const Pipeline* Pipeline::between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
                                   const VerticalDefinition* toVertical) {
     const bool heights = fromVertical && toVertical;
-    const Key key{from.known, heights ? fromVertical : nullptr, to.known, heights ? toVertical : nullptr};
+    const Key key{from.canonical, heights ? fromVertical : nullptr, to.canonical, heights ? toVertical : nullptr};
     Cache& cache = Cache::ofThread();
     if (key == cache.lastKey && cache.last) return cache.last;
     auto found = cache.routes.find(key);
@@ -60,23 +60,23 @@ const Pipeline* Pipeline::between(const SystemDefinition& from, const VerticalDe
         }
         ++cache.depth;
         auto route = std::make_unique<Pipeline>();
-        const ProjObject source = projSystem(*from.known, heights ? fromVertical : nullptr),
-                         target = projSystem(*to.known, heights ? toVertical : nullptr);
+        const ProjObject source = projSystem(*from.canonical, heights ? fromVertical : nullptr),
+                         target = projSystem(*to.canonical, heights ? toVertical : nullptr);
         PJ_CONTEXT* context = projContext();
         const ProjObject asRegistered(
             source && target ? proj_create_crs_to_crs_from_pj(context, source.get(), target.get(), nullptr, nullptr) : nullptr);
-        if (asRegistered) route->way.reset(proj_normalize_for_visualization(context, asRegistered.get()));
-        if (route->way) {
+        if (asRegistered) route->operation.reset(proj_normalize_for_visualization(context, asRegistered.get()));
+        if (route->operation) {
             route->movesHeights = heights;
             route->sourceTurn = from.projected ? 0 : from.fullTurn();
             // Datum shifts chosen by position differ by some hundred metres; the errors of points outside the horizon are much larger.
             route->sourceTolerance = from.projected ? 1000 / from.unit.factor : from.fullTurn() / 36000;
-            route->findSafeArea(*from.known, *to.known);
+            route->findSafeArea(*from.canonical, *to.canonical);
         }
         --cache.depth;
         found = cache.routes.emplace(key, std::move(route)).first;
     }
-    if (!found->second->way) return nullptr;
+    if (!found->second->operation) return nullptr;
     cache.lastKey = key;
     return cache.last = found->second.get();
 }
@@ -84,7 +84,7 @@ const Pipeline* Pipeline::between(const SystemDefinition& from, const VerticalDe
 bool Pipeline::isReversible(const WKSPoint& source, const WKSPoint& target) const {
     if (!std::isfinite(target.x) || !std::isfinite(target.y)) return false;
     WKSPoint inverse = target;
-    transformArray(way.get(), PJ_INV, 1, &inverse);
+    transformArray(operation.get(), PJ_INV, 1, &inverse);
     double dx = std::abs(inverse.x - source.x);
     const double dy = std::abs(inverse.y - source.y);
     if (sourceTurn) dx = std::abs(std::remainder(dx, sourceTurn)) * std::cos(source.y / sourceTurn * 2 * std::numbers::pi);
@@ -97,7 +97,7 @@ bool Pipeline::isSafeArea(const WKSEnvelope& box) const {
         for (int j = 0; j <= steps; ++j) {
             const WKSPoint source{std::lerp(box.xmin, box.xmax, double(i) / steps), std::lerp(box.ymin, box.ymax, double(j) / steps)};
             WKSPoint target = source;
-            transformArray(way.get(), PJ_FWD, 1, &target);
+            transformArray(operation.get(), PJ_FWD, 1, &target);
             if (!isReversible(source, target)) return false;
         }
     return true;
@@ -155,12 +155,12 @@ void Pipeline::transform(int32_t count, WKSPoint* points, double* heights) const
             for (int32_t i = 0; i < size; ++i) {
                 double& height = heights[start + i];
                 const bool hasHeight = !std::isnan(height);
-                const PJ_COORD result = proj_trans(way.get(), PJ_FWD, proj_coord(part[i].x, part[i].y, hasHeight ? height : 0, 0));
+                const PJ_COORD result = proj_trans(operation.get(), PJ_FWD, proj_coord(part[i].x, part[i].y, hasHeight ? height : 0, 0));
                 part[i] = {result.xyz.x, result.xyz.y};
                 if (hasHeight && std::isfinite(result.xyz.z)) height = result.xyz.z;
             }
         } else {
-            transformArray(way.get(), PJ_FWD, size, part);
+            transformArray(operation.get(), PJ_FWD, size, part);
         }
         for (int32_t i = 0; i < size; ++i) {
             bool isValid = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y)
@@ -168,7 +168,7 @@ void Pipeline::transform(int32_t count, WKSPoint* points, double* heights) const
             if (!isValid && !allSafe) {  // points on the edge of a world map are lost to rounding, but not those just inside
                 const WKSPoint inside{sources[i].x * (1 - 1e-9), sources[i].y * (1 - 1e-9)};
                 part[i] = inside;
-                transformArray(way.get(), PJ_FWD, 1, &part[i]);
+                transformArray(operation.get(), PJ_FWD, 1, &part[i]);
                 isValid = isReversible(inside, part[i]);
             }
             if (!isValid) part[i] = {NAN, NAN};

@@ -28,7 +28,7 @@ private:
     bool isSafeArea(const WKSEnvelope& box) const;
     void findSafeArea(const SystemDefinition& from, const SystemDefinition& to);
 
-    ProjObject way;
+    ProjObject operation;
     bool movesHeights = false;
     double sourceTurn = 0;       // of a geographic source: 360 degrees in its unit
     double sourceTolerance = 0;  // of the inverse, in source units

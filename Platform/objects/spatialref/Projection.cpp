@@ -175,7 +175,7 @@ Projection Projection::reversed() const {
 int32_t Projection::projectRaw(int32_t count, WKSPoint* points, double* heights) const {
     const auto apply = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb,
                            double* z) {
-        if (a.known == b.known && !va) return;
+        if (a.canonical == b.canonical && !va) return;
         if (const Pipeline* route = Pipeline::between(a, va, b, vb)) route->transform(count, points, z);
         else std::fill_n(points, count, WKSPoint{NAN, NAN});
     };

@@ -215,12 +215,12 @@ const SystemDefinition* defineSystem(const PJ* crs) {
         definition->areaOfUse = WKSEnvelope{west, south, east < west ? east + 360 : east, north};
 
     definition->code = codeOf(system);
-    definition->known = definition.get();
+    definition->canonical = definition.get();
     if (const ProjObject original{definition->code && !sourceCrs ? nullptr : registeredSystem(system)}) {
         if (textOf(original.get()) != text)
             if (const SystemDefinition* knownSystem = defineSystem(original.get())) {
                 definition->code = knownSystem->code;
-                definition->known = knownSystem;
+                definition->canonical = knownSystem;
                 definition->areaOfUse = knownSystem->areaOfUse;
             }
     }
@@ -392,14 +392,14 @@ bool VerticalDefinition::sameAs(const VerticalDefinition& other) const {
 double SystemDefinition::fullTurn() const { return 360 * (degree / unit.factor); }
 
 bool SystemDefinition::sameAs(const SystemDefinition& other) const {
-    if (known == other.known) return true;
+    if (canonical == other.canonical) return true;
     if (projected != other.projected) return false;
-    const std::pair key(known, other.known);
+    const std::pair key(canonical, other.canonical);
     {
         const std::shared_lock guard(definitionTables().lock);
         if (const auto found = definitionTables().equalities.find(key); found != definitionTables().equalities.end()) return found->second;
     }
-    const ProjObject a = projSystem(*known, nullptr), b = projSystem(*other.known, nullptr);
+    const ProjObject a = projSystem(*canonical, nullptr), b = projSystem(*other.canonical, nullptr);
     bool equal = a && b && sameCoordinates(a.get(), b.get());
     // datums without a code have arbitrary names
     if (a && b && !equal && datum.identifier.empty() && other.datum.identifier.empty()) {

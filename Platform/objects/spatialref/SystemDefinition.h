@@ -48,7 +48,7 @@ struct SystemDefinition {
     int32_t code = 0;
     bool projected = false;
     // the same system as defined in PROJ's database, otherwise this definition; used for projecting and comparing
-    const SystemDefinition* known = nullptr;
+    const SystemDefinition* canonical = nullptr;
     const SystemDefinition* geographic = nullptr;  // the geographic system of a projected one, otherwise this definition
     const SystemDefinition* inDegrees = nullptr;   // the geographic system with degrees as its unit
     UnitDefinition unit;

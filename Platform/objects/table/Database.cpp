@@ -169,7 +169,7 @@ HRESULT Database::begin(bool isPatient) {
     RETURN_IF_FAILED(keepWritersOut(isPatient));
     changing = true;
     changingProcess = getpid();
-    brought = 0;
+    insertedBytes = 0;
     return S_OK;
 }
 
@@ -192,7 +192,7 @@ HRESULT Database::commit() {
     if (FAILED(result)) rollBack();
     changing = false;
     heldLocks.clear();
-    made.clear();
+    createdTables.clear();
     return result;
 }
 
@@ -248,23 +248,23 @@ HRESULT Database::beginChange() {
 void Database::closeEditor() {
     const std::lock_guard guard(mutex);
     if (--editors > 0 || !std::exchange(cursorTransaction, false)) return;
-    if (const HRESULT result = commit(); FAILED(result)) late = result;
+    if (const HRESULT result = commit(); FAILED(result)) commitFailure = result;
 }
 
-HRESULT Database::lateFailure() { return std::exchange(late, S_OK); }
+HRESULT Database::lateFailure() { return std::exchange(commitFailure, S_OK); }
 
 HRESULT Database::beforeDeletion(const TableSchema& table) {
     if (!keepsObjectIds() || table.objectId < 0) return S_OK;
     ObjectIds& ids = objectIds[table.source];
     if (ids.next == 0) RETURN_IF_FAILED(findNextId(table, ids.next));
     ids.follows = false;
-    if (ids.noted == ids.next - 1) return S_OK;
+    if (ids.lastStored == ids.next - 1) return S_OK;
     Statement statement;
     RETURN_IF_FAILED(prepare("INSERT OR REPLACE INTO norv_ids(table_name, last_id) VALUES (?1, ?2)", statement));
     bindText(statement, 1, table.name.ToUtf8());
     sqlite3_bind_int64(statement, 2, ids.next - 1);
     RETURN_IF_FAILED(run(statement));
-    ids.noted = ids.next - 1;
+    ids.lastStored = ids.next - 1;
     return S_OK;
 }
 
@@ -296,7 +296,7 @@ HRESULT Change::begin(bool isPatient) {
     const bool isOutermost = sqlite3_get_autocommit(database.handle);
     RETURN_IF_FAILED(isOutermost ? database.begin(isPatient) : database.run("SAVEPOINT change"));
     state = isOutermost ? Own : Nested;
-    madeBefore = database.made.size();
+    oldTableCount = database.createdTables.size();
     return S_OK;
 }
 
@@ -308,7 +308,7 @@ HRESULT Change::commit() {
 Change::~Change() {
     if (state == Own) database.rollBack();
     if (state != Nested) return;
-    database.releaseCreatedTables(madeBefore);
+    database.releaseCreatedTables(oldTableCount);
     database.flush();
     sqlite3_exec(database.handle, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
     database.objectIds.clear();

@@ -115,7 +115,7 @@ public:
 
     // A table created by the open transaction disappears if the transaction, or the savepoint in which it was created, is rolled back. The
     // locks of its users are then released, because the next table of that name is a different one.
-    void recordCreatedTable(const std::string& table) { made.push_back({table, {}}); }
+    void recordCreatedTable(const std::string& table) { createdTables.push_back({table, {}}); }
     void recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& tableLock);
 
 protected:
@@ -151,28 +151,28 @@ private:
     bool writable = false;  // prepareForWriting has returned S_OK
     bool callerTransaction = false, cursorTransaction = false;
     HRESULT broken = S_OK;  // a failure that lost rows of the transaction, which can then only be rolled back
-    HRESULT late = S_OK;
+    HRESULT commitFailure = S_OK;
     std::atomic<bool> changing = false;  // a transaction is open
     pid_t changingProcess = 0;
     std::atomic<uintptr_t> writer = 0;
     std::thread::id changeThread;
     int changes = 0;  // nesting depth of the writer's changes
     uint64_t steps = 0;  // incremented by every operation
-    std::condition_variable_any turn;
-    size_t brought = 0;  // bytes counted by countInsertedBytes in the open transaction
+    std::condition_variable_any changeEnded;
+    size_t insertedBytes = 0;  // bytes counted by countInsertedBytes in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
     struct CreatedTable {
         std::string name;
         std::vector<std::weak_ptr<TableLock>> uses;
     };
-    std::vector<CreatedTable> made;  // in the order of their creation
+    std::vector<CreatedTable> createdTables;  // in the order of their creation
     std::mutex watcherMutex;
     std::shared_ptr<Database> watcher;  // the connection for contentVersion: SQLite's version numbers differ between connections
     int editors = 0;
     Pending* pending = nullptr;
     struct ObjectIds {
         int64_t next = 0;  // 0: not known
-        int64_t noted = 0;  // the last id stored in norv_ids
+        int64_t lastStored = 0;  // the last id stored in norv_ids
         bool follows = false;  // the row with the id next - 1 exists
     };
     std::map<std::string, ObjectIds> objectIds;  // by table, during the open transaction
@@ -185,12 +185,12 @@ public:
     explicit ReadAccess(Database& database, bool preferSeparate = false);
     ~ReadAccess();
     ReadAccess(const ReadAccess&) = delete;
-    Database& operator*() const { return *shown; }
-    Database* operator->() const { return shown; }
+    Database& operator*() const { return *source; }
+    Database* operator->() const { return source; }
 private:
     Database& database;
     std::shared_ptr<Database> lent;
-    Database* shown;
+    Database* source;
     std::unique_lock<std::recursive_mutex> lock;
 };
 
@@ -227,7 +227,7 @@ public:
 private:
     Database& database;
     enum { Idle, Own, Nested } state = Idle;
-    size_t madeBefore = 0;
+    size_t oldTableCount = 0;
 };
 
 HRESULT reportFailure(HRESULT code, const String& message);  // adds an error to the thread's error information; returns the code

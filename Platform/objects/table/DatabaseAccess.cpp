@@ -24,21 +24,21 @@ Database* snapshotOf(const Database& database) {
 
 }
 
-ReadAccess::ReadAccess(Database& database, bool preferSeparate) : database(database), shown(snapshotOf(database)) {
+ReadAccess::ReadAccess(Database& database, bool preferSeparate) : database(database), source(snapshotOf(database)) {
     const auto hasOtherWriter = [&] {
         const uintptr_t writer = database.currentWriter();
         return writer && writer != ScopedPrincipal::Current();
     };
-    if (!shown && (hasOtherWriter() || (preferSeparate && !database.hasOpenChange()))) lent = database.acquireReader();
-    if (!shown && !lent) {
+    if (!source && (hasOtherWriter() || (preferSeparate && !database.hasOpenChange()))) lent = database.acquireReader();
+    if (!source && !lent) {
         lock = std::unique_lock(database.mutex);
         if (!hasOtherWriter() || !(lent = database.acquireReader())) {
-            shown = &database;
+            source = &database;
             return;
         }
     }
-    if (lent) shown = lent.get();
-    lock = std::unique_lock(shown->mutex);
+    if (lent) source = lent.get();
+    lock = std::unique_lock(source->mutex);
 }
 
 ReadAccess::~ReadAccess() {
@@ -63,7 +63,7 @@ WriteAccess::WriteAccess(Database& database, bool isPatient) : lock(database.mut
     auto lastStep = Clock::now();
     while (hasOtherWriter()) {  // never while this thread holds the mutex already: nobody could have begun a change then
         if (!isPatient && Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
-        database.turn.wait_for(lock, std::chrono::milliseconds(100));
+        database.changeEnded.wait_for(lock, std::chrono::milliseconds(100));
         if (YorbThreading::IsCanceled()) { result = RASTER_E_CANCELLED; return; }
         if (std::exchange(steps, database.steps) != database.steps) lastStep = Clock::now();
         else if (Clock::now() - lastStep >= database.patience) {
@@ -89,20 +89,20 @@ void Database::leaveChange() {
     if (--changes > 0) return;
     writer = 0;
     changeThread = {};
-    turn.notify_all();
+    changeEnded.notify_all();
 }
 
 void Database::recordTableUse(const std::string& table, const std::shared_ptr<TableLock>& tableLock) {
     const std::lock_guard guard(mutex);
-    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const CreatedTable& item) {
+    const auto last = std::find_if(createdTables.rbegin(), createdTables.rend(), [&](const CreatedTable& item) {
         return sqlite3_stricmp(item.name.c_str(), table.c_str()) == 0;
     });
-    if (last != made.rend()) last->uses.push_back(tableLock);
+    if (last != createdTables.rend()) last->uses.push_back(tableLock);
 }
 
 void Database::releaseCreatedTables(size_t keptCount) {
-    for (; made.size() > keptCount; made.pop_back())
-        for (const auto& user : made.back().uses)
+    for (; createdTables.size() > keptCount; createdTables.pop_back())
+        for (const auto& user : createdTables.back().uses)
             if (const auto tableLock = user.lock()) tableLock->unlock();
 }
 
@@ -127,9 +127,9 @@ void Database::closeWatcher() {
 static constexpr size_t largeChange = 4 << 20;  // bytes. Smaller transactions are not worth a check of the disk
 
 void Database::countInsertedBytes(size_t bytes) {
-    const bool wasLarge = brought >= largeChange;
-    brought += bytes;
-    if (wasLarge || brought < largeChange) return;
+    const bool wasLarge = insertedBytes >= largeChange;
+    insertedBytes += bytes;
+    if (wasLarge || insertedBytes < largeChange) return;
     guarded([&] {  // so far SQLite holds the transaction in memory
         if (const auto reader = acquireReader()) {
             reader->run("PRAGMA wal_checkpoint(PASSIVE)");
@@ -140,7 +140,7 @@ void Database::countInsertedBytes(size_t bytes) {
 
 HRESULT Database::checkDiskSpace() {
     const char* const file = sqlite3_db_filename(handle, nullptr);
-    if (brought < largeChange || !file || !*file) return S_OK;
+    if (insertedBytes < largeChange || !file || !*file) return S_OK;
     if (const int code = sqlite3_db_cacheflush(handle); code != SQLITE_OK && (code & 0xFF) != SQLITE_BUSY) return failure(code);
     int64_t pages = 0, pageBytes = 0;
     std::error_code error;
@@ -154,7 +154,7 @@ HRESULT Database::checkDiskSpace() {
 }
 
 void Database::truncateLog() {  // unless somebody is still reading from the log
-    if (std::exchange(brought, 0) < largeChange) return;
+    if (std::exchange(insertedBytes, 0) < largeChange) return;
     sqlite3_busy_timeout(handle, busyTimeout / 5);
     sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
     sqlite3_busy_timeout(handle, busyTimeout);

@@ -111,7 +111,7 @@ const FolderTables::Source* FolderTables::source(const std::string& table) const
 
 std::string FolderTables::fileOf(const String& name) const {
     if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0) return {};
-    FileSystemPath path(String816(workspaces::WholeFolderPath(HostPath(folder.Path()))));  // absolute: the working directory may change
+    FileSystemPath path(String816(workspaces::AbsoluteFolderPath(HostPath(folder.Path()))));  // absolute: the working directory may change
     if (kind == Grid) {
         path.AppendFile(name);
         path.AppendFile(L"vat.ywk");

@@ -14,20 +14,20 @@ inline namespace tessarin {
 
 namespace tables {
 
-Table::~Table() { if (schemaLocked) unlock(*known, true); }
+Table::~Table() { if (schemaLocked) unlock(*knownSchema, true); }
 
 bool Table::supports(const GUID& iid) const {
-    if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return known->shape >= 0;
+    if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return knownSchema->shape >= 0;
     if (iid == ITileRows::iid) return !tileQuery.empty();
-    if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return known->isGrid;
+    if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return knownSchema->isGrid;
     return true;
 }
 
 SchemaPtr Table::schema() {
     const ReadAccess reader(*database);
-    SchemaPtr newSchema = known;
-    if (SUCCEEDED(reader->newestSchema(newSchema))) known = newSchema;
-    return known;
+    SchemaPtr newSchema = knownSchema;
+    if (SUCCEEDED(reader->newestSchema(newSchema))) knownSchema = newSchema;
+    return knownSchema;
 }
 
 bool Table::lock(const TableSchema& schema, bool exclusive) {
@@ -51,13 +51,15 @@ HRESULT Table::AddField(IField* field) {
         if (!guard) return TABLE_E_SCHEMA_LOCKED;
         SchemaPtr newSchema;
         RETURN_IF_FAILED(database->addField(*current, describe(field), newSchema));
-        known = newSchema;
+        knownSchema = newSchema;
         return S_OK;
     });
 }
 
-HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(known->objectId >= 0, has); }
-HRESULT Table::get_OIDFieldName(BSTR* name) { return answer(known->objectId >= 0 ? known->fields[known->objectId].name : String(), name); }
+HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(knownSchema->objectId >= 0, has); }
+HRESULT Table::get_OIDFieldName(BSTR* name) {
+    return answer(knownSchema->objectId >= 0 ? knownSchema->fields[knownSchema->objectId].name : String(), name);
+}
 
 HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
     if (!buffer) return E_POINTER;
@@ -153,22 +155,22 @@ HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
 
 HRESULT Table::get_ShapeType(norvGeometryType* type) {
     if (!type) return E_POINTER;
-    const auto& definition = known->fields[known->shape].geometry;
+    const auto& definition = knownSchema->fields[knownSchema->shape].geometry;
     return definition ? definition->get_GeometryType(type) : E_FAIL;
 }
 HRESULT Table::get_SpatialReference(ISpatialReference** reference) {
     RETURN_IF_FAILED(answer(nullptr, reference));
-    const auto& definition = known->fields[known->shape].geometry;
+    const auto& definition = knownSchema->fields[knownSchema->shape].geometry;
     return definition ? definition->get_SpatialReference(reference) : S_OK;
 }
 HRESULT Table::get_Extent(IEnvelope** extent) {
     RETURN_IF_FAILED(answer(nullptr, extent));
     return guarded([&]() -> HRESULT {
         const ReadAccess reader(*database);
-        const std::string shape = "(" + known->columns[known->shape] + ")";
+        const std::string shape = "(" + knownSchema->columns[knownSchema->shape] + ")";
         Statement statement;
         RETURN_IF_FAILED(reader->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape
-                                            + "), max(ST_MaxY" + shape + ") FROM " + known->source,
+                                            + "), max(ST_MaxY" + shape + ") FROM " + knownSchema->source,
                                          statement));
         const int code = sqlite3_step(statement);
         if (code != SQLITE_ROW) return reader->failure(code);
@@ -184,8 +186,8 @@ HRESULT Table::get_Extent(IEnvelope** extent) {
     });
 }
 
-HRESULT Table::get_Name(BSTR* name) { return answer(known->name, name); }
-HRESULT Table::get_BrowseName(BSTR* name) { return answer(browseName.IsEmpty() ? known->name : browseName, name); }
+HRESULT Table::get_Name(BSTR* name) { return answer(knownSchema->name, name); }
+HRESULT Table::get_BrowseName(BSTR* name) { return answer(browseName.IsEmpty() ? knownSchema->name : browseName, name); }
 HRESULT Table::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
 HRESULT Table::get_Category(BSTR* category) { return answer(L"Table", category); }
 HRESULT Table::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subsets = nullptr, E_NOTIMPL) : E_POINTER; }
@@ -199,7 +201,7 @@ HRESULT Table::get_FullName(IName** result) {
     ComPtr<IName> name, workspaceName;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TableName, name));
     auto datasetName = query<IDatasetName>(name);
-    datasetName->put_Name(BString(known->name));
+    datasetName->put_Name(BString(knownSchema->name));
     if (auto owner = query<IDataset>(workspace); owner && owner->get_FullName(&workspaceName) == S_OK)
         datasetName->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
     return name.copyTo(result);
@@ -207,43 +209,43 @@ HRESULT Table::get_FullName(IName** result) {
 
 HRESULT Table::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
-HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(!known->readOnly, can); }
+HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(!knownSchema->readOnly, can); }
 HRESULT Table::CanRename(VARIANT_BOOL* can) {
-    return answer(!known->readOnly && known->file.empty() && database->isOurLockFile(), can);
+    return answer(!knownSchema->readOnly && knownSchema->file.empty() && database->isOurLockFile(), can);
 }
 HRESULT Table::Rename(BSTR name) {
     if (!name || !*name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        if (known->readOnly) return STG_E_ACCESSDENIED;
-        const TableLock lock(known->lockFile, true, database->isOurLockFile());
+        if (knownSchema->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock lock(knownSchema->lockFile, true, database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
         ChangeSchemaLock(1);
-        RETURN_IF_FAILED(database->renameTable(*schema(), name, known));
-        tileQuery = selectTiles(*known);
+        RETURN_IF_FAILED(database->renameTable(*schema(), name, knownSchema));
+        tileQuery = selectTiles(*knownSchema);
         return S_OK;
     });
 }
 
 HRESULT Table::Delete() {
     return guarded([&]() -> HRESULT {
-        if (known->readOnly) return STG_E_ACCESSDENIED;
-        const TableLock lock(known->lockFile, true, database->isOurLockFile());
+        if (knownSchema->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock lock(knownSchema->lockFile, true, database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
-        return database->deleteTable(*known);
+        return database->deleteTable(*knownSchema);
     });
 }
 
 HRESULT Table::ChangeSchemaLock(int32_t kind) {
     if (kind != 1 && kind != 2) return E_INVALIDARG;
     if (schemaLocked == (kind == 2)) return S_OK;
-    if (kind == 2 && !lock(*known, true)) return TABLE_E_SCHEMA_LOCKED;
-    if (kind == 1) unlock(*known, true);
+    if (kind == 2 && !lock(*knownSchema, true)) return TABLE_E_SCHEMA_LOCKED;
+    if (kind == 1) unlock(*knownSchema, true);
     schemaLocked = kind == 2;
     return S_OK;
 }
 
 HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) {
-    return answer(known->objectId >= 0 && !known->fixedWidth, assigns);
+    return answer(knownSchema->objectId >= 0 && !knownSchema->fixedWidth, assigns);
 }
 HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return answer(checkCounts, on); }
 
@@ -259,7 +261,7 @@ HRESULT Table::put_LoadOnlyMode(VARIANT_BOOL on) {
 HRESULT Table::put_Path(BSTR path) {
     return guarded([&]() -> HRESULT {
         auto* folder = dynamic_cast<FolderTables*>(database.get());
-        return folder && path ? folder->moveTable(*known, path, known) : E_INVALIDARG;
+        return folder && path ? folder->moveTable(*knownSchema, path, knownSchema) : E_INVALIDARG;
     });
 }
 

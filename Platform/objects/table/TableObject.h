@@ -16,7 +16,7 @@ class Table final : public ComObject<Table, ITable, IFeatureClass, IDataset, IGe
                                      ITableCountWidth, ITableFile, ITileRows> {
 public:
     Table(std::shared_ptr<Database> database, SchemaPtr schema, IWorkspace* workspace)
-        : database(std::move(database)), workspace(workspace), known(std::move(schema)), tileQuery(selectTiles(*known)) {}
+        : database(std::move(database)), workspace(workspace), knownSchema(std::move(schema)), tileQuery(selectTiles(*knownSchema)) {}
     ~Table() override;
     bool supports(const GUID& iid) const;
 
@@ -72,7 +72,7 @@ public:
 
 private:
     static std::string selectTiles(const TableSchema& schema);  // empty if the table has no tiles
-    SchemaPtr known;
+    SchemaPtr knownSchema;
     std::string tileQuery;
     String browseName;
     bool schemaLocked = false, checkCounts = true;

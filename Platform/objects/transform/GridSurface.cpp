@@ -57,7 +57,7 @@ void GridSurface::putSlopes(const std::vector<double>& knots, Node* first, size_
     }
 }
 
-std::vector<WKSPoint> GridSurface::places() const {
+std::vector<WKSPoint> GridSurface::positions() const {
     std::vector<WKSPoint> result;
     for (size_t j = 0; j + 1 < 2 * rows.size(); ++j)
         for (size_t i = 0; i + 1 < 2 * columns.size(); ++i)
@@ -75,7 +75,7 @@ Tangent GridSurface::at(const WKSPoint& position) const {
             value = plus(value, across.parts[i], {part[0], part[1]});
             slope = plus(slope, across.slopes[i], {part[0], part[1]});
         }
-        result.place = plus(result.place, down.parts[j], value);
+        result.point = plus(result.point, down.parts[j], value);
         result.alongX = plus(result.alongX, down.parts[j], slope);
         result.alongY = plus(result.alongY, down.slopes[j], value);
     }

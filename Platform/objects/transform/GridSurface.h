@@ -11,7 +11,7 @@ inline WKSPoint plus(const WKSPoint& first, double factor, const WKSPoint& secon
 
 // The transformed position of a point, and its derivatives along x and y.
 struct Tangent {
-    WKSPoint place{0, 0}, alongX{0, 0}, alongY{0, 0};
+    WKSPoint point{0, 0}, alongX{0, 0}, alongY{0, 0};
     double area() const { return alongX.x * alongY.y - alongX.y * alongY.x; }
 };
 
@@ -21,7 +21,7 @@ public:
     // False unless the positions fill a grid of 4 by 4 or more.
     bool fit(const std::vector<WKSPoint>& positions, const std::vector<WKSPoint>& values);
     Tangent at(const WKSPoint& position) const;  // extrapolates beyond the grid, with a slope that falls to 0 within 3/4 of a step
-    std::vector<WKSPoint> places() const;      // the positions of the grid, and those halfway between them
+    std::vector<WKSPoint> positions() const;      // the positions of the grid, and those halfway between them
 
 private:
     using Node = std::array<double, 8>;  // x and y of the value, of its slope along x, of its slope along y, and of its mixed derivative

@@ -100,7 +100,7 @@ public:
                 for (int32_t i = 0; i < count; ++i)
                     inOut[i] = {x0 + x1 * inOut[i].x + x2 * inOut[i].y, y0 + y1 * inOut[i].x + y2 * inOut[i].y};
             } else if (mapping.residuals) {
-                for (int32_t i = 0; i < count; ++i) inOut[i] = plus(polynomial.at(inOut[i]), 1, mapping.residuals->at(inOut[i]).place);
+                for (int32_t i = 0; i < count; ++i) inOut[i] = plus(polynomial.at(inOut[i]), 1, mapping.residuals->at(inOut[i]).point);
             } else {
                 for (int32_t i = 0; i < count; ++i) inOut[i] = polynomial.at(inOut[i]);
             }
@@ -156,7 +156,7 @@ private:
             for (size_t i = 0; i < pairs.source.size(); ++i) errors.push_back(plus(pairs.target[i], -1, exact->at(pairs.source[i])));
             if (residuals.emplace().fit(pairs.source, errors)) {
                 const double sign = tangentAt(pairs.source[0]).area();
-                if (std::ranges::all_of(residuals->places(), [&](const WKSPoint& point) { return tangentAt(point).area() * sign > 0; }))
+                if (std::ranges::all_of(residuals->positions(), [&](const WKSPoint& point) { return tangentAt(point).area() * sign > 0; }))
                     return true;
             }
             residuals = std::nullopt;
@@ -164,7 +164,7 @@ private:
         }
         Tangent tangentAt(const WKSPoint& point) const {
             const Tangent base = exact->tangentAt(point), residual = residuals ? residuals->at(point) : Tangent{};
-            return {plus(base.place, 1, residual.place), plus(base.alongX, 1, residual.alongX), plus(base.alongY, 1, residual.alongY)};
+            return {plus(base.point, 1, residual.point), plus(base.alongX, 1, residual.alongX), plus(base.alongY, 1, residual.alongY)};
         }
         bool operator==(const Direction& other) const { return exact == other.exact && !residuals == !other.residuals; }
         HRESULT save(IStream* stream) const {
@@ -217,7 +217,7 @@ private:
         const double unit = 1 / other.exact->frame.scale;
         for (int round = 0; round < 50; ++round) {
             const auto here = other.tangentAt(position);
-            const double area = here.area(), dx = point.x - here.place.x, dy = point.y - here.place.y;
+            const double area = here.area(), dx = point.x - here.point.x, dy = point.y - here.point.y;
             const WKSPoint move{(dx * here.alongY.y - dy * here.alongY.x) / area, (dy * here.alongX.x - dx * here.alongX.y) / area};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
             position = {position.x + move.x, position.y + move.y};

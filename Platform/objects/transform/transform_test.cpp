@@ -179,7 +179,7 @@ TEST(GridSurface, SlopesTellHowPlacesMove) {
     ASSERT_TRUE(surface.fit(grid, values));
     constexpr double step = 1e-6;
     const auto slope = [](const Tangent& from, const Tangent& to) {
-        return WKSPoint{(to.place.x - from.place.x) / (2 * step), (to.place.y - from.place.y) / (2 * step)};
+        return WKSPoint{(to.point.x - from.point.x) / (2 * step), (to.point.y - from.point.y) / (2 * step)};
     };
     for (double x = -4; x <= 13; x += 0.25)
         for (double y = -10; y <= 14; y += 0.25) {

@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-std::string WholeFolderPath(const std::string& folder) {
+std::string AbsoluteFolderPath(const std::string& folder) {
     if (folder.starts_with('/')) return folder;
     std::error_code failure;
     std::filesystem::path fullPath = std::filesystem::current_path(failure);
@@ -25,25 +25,25 @@ static std::array<uint64_t, 4> currentFolder() {
             info.stx_btime.tv_nsec};
 }
 
-FolderPath::FolderPath(const String& path) : given(path) {
+FolderPath::FolderPath(const String& path) : originalPath(path) {
     if (!PathIsRelativeW(path)) return;
     std::error_code ignored;
-    whole = String816(std::filesystem::absolute(WholeFolderPath(HostPath(path)), ignored).native());
-    givenIn = currentFolder();
+    absolutePath = String816(std::filesystem::absolute(AbsoluteFolderPath(HostPath(path)), ignored).native());
+    originalFolder = currentFolder();
 }
 
 FolderPath FolderPath::InMemory(const String& name) {
     FolderPath path;
-    path.given = name;
+    path.originalPath = name;
     return path;
 }
 
-String FolderPath::Path() const { return whole.IsEmpty() || givenIn == currentFolder() ? given : whole; }
+String FolderPath::Path() const { return absolutePath.IsEmpty() || originalFolder == currentFolder() ? originalPath : absolutePath; }
 
 bool FolderPath::ResolvesElsewhere(const String& path) const {
     std::error_code ignored;
-    const bool isInside = (path + L"/").Find(given + L"/") == 0;
-    return isInside && given != Path() && !std::filesystem::equivalent(HostPath(given), HostPath(whole), ignored);
+    const bool isInside = (path + L"/").Find(originalPath + L"/") == 0;
+    return isInside && originalPath != Path() && !std::filesystem::equivalent(HostPath(originalPath), HostPath(absolutePath), ignored);
 }
 
 }

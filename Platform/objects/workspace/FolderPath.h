@@ -9,7 +9,7 @@ namespace workspaces {
 
 // Makes a relative folder path absolute, so that it stays valid if the process changes its working directory. Returns the relative path if
 // the absolute one is not accessible: below a folder without access rights, only the relative one works.
-std::string WholeFolderPath(const std::string& folder);
+std::string AbsoluteFolderPath(const std::string& folder);
 
 // The location of a workspace, for processes that may change their working directory.
 class FolderPath {
@@ -18,11 +18,11 @@ public:
     FolderPath(const String& path);
     static FolderPath InMemory(const String& name);
     String Path() const;  // as given; absolute if the working directory has changed since
-    bool ResolvesElsewhere(const String& path) const;  // true if `path` begins with `given`, which now resolves to another folder
+    bool ResolvesElsewhere(const String& path) const;  // true if `path` begins with `originalPath`, which now resolves to another folder
 
 private:
-    String given, whole;  // whole: absolute; empty if `given` is absolute, or a name in memory
-    std::array<uint64_t, 4> givenIn{};
+    String originalPath, absolutePath;  // absolutePath: empty if `originalPath` is absolute, or a name in memory
+    std::array<uint64_t, 4> originalFolder{};
 };
 
 }

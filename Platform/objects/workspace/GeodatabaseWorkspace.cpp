@@ -73,7 +73,7 @@ public:
             RETURN_IF_FAILED(content().tableNames(allTables));
             for (const String& table : allTables)
                 if (table.BeginsWithNoCase(L"fras_ras_")) rasters.push_back(table.Mid(9));
-            return makeRasterNames(std::move(rasters), place, factory).copyTo(names);
+            return makeRasterNames(std::move(rasters), location, factory).copyTo(names);
         });
     }
 
@@ -127,7 +127,7 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(!content().isReadOnly(), can); }
     HRESULT Delete() override {
         return guarded([&]() -> HRESULT {
-            const std::filesystem::path folder = HostPath(place.Path());
+            const std::filesystem::path folder = HostPath(location.Path());
             std::error_code error;
             const bool isFolder = factory == CLSID_FileJOVWorkspaceFactory;
             if (isFolder && identityOf(folder / "geodatabase.gpkg") != identity) return DATASET_E_MISSING;  // there is another one, or none

@@ -52,10 +52,10 @@ static HRESULT openNamed(const Workspace& workspace, IDatasetName* datasetName, 
             RETURN_IF_FAILED(datasetName->get_Name(&text));
             RETURN_IF_FAILED(HxCreateInstance(classId, copy));
             RETURN_IF_FAILED(copy->put_Name(text));
-            RETURN_IF_FAILED(copy->putref_WorkspaceName(makeWorkspaceName(workspace.place, workspace.factory).get()));
+            RETURN_IF_FAILED(copy->putref_WorkspaceName(makeWorkspaceName(workspace.location, workspace.factory).get()));
             name = query<IName>(copy);
         }
-        if (workspace.place.ResolvesElsewhere(path)) return DATASET_E_MISSING;  // the path now refers to another folder, such as a copy
+        if (workspace.location.ResolvesElsewhere(path)) return DATASET_E_MISSING;  // the path now refers to another folder, such as a copy
         if (findKindOfPath(path) && !FileSystemPath(path).Exists()) return DATASET_E_MISSING;  // opening it may create a new geodatabase
         RETURN_IF_FAILED(name->Open(&object));
         dataset = query<IDataset>(object);

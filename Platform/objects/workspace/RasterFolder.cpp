@@ -55,19 +55,19 @@ public:
             const std::set<String> fileExtensions = rasterExtensions(false), folderExtensions = rasterExtensions(true);
             std::vector<String> rasters;
             DirectoryCursor entries;
-            for (entries.Open(place.Path()); entries.Next();) {
+            for (entries.Open(location.Path()); entries.Next();) {
                 const String name = entries.GetName();
                 const int32_t dot = name.ReverseFind(L'.');
                 if (entries.IsDots() || dot <= 0) continue;
                 if ((entries.IsDirectory() ? folderExtensions : fileExtensions).count(name.Mid(dot).MakeLower())) rasters.push_back(name);
             }
-            return makeRasterNames(std::move(rasters), place, factory).copyTo(names);
+            return makeRasterNames(std::move(rasters), location, factory).copyTo(names);
         });
     }
 
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
         return guarded([&] {
-            return isFunctionFile(name) ? openFunctionDataset(place.Path(), name, dataset)
+            return isFunctionFile(name) ? openFunctionDataset(location.Path(), name, dataset)
                                         : openRaster(CLSID_GdalRasterDataset, this, name, dataset);
         });
     }

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-HRESULT Workspace::get_PathName(BSTR* name) { return guarded([&] { return answer(place.Path(), name); }); }
+HRESULT Workspace::get_PathName(BSTR* name) { return guarded([&] { return answer(location.Path(), name); }); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {
     const WorkspaceKind* const kind = findKind(factory);  // null for factories of other programs
     return answer(kind ? kind->type : norvWorkspaceLocalDatabase, type);
@@ -19,9 +19,9 @@ HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
 }
 HRESULT Workspace::get_DatasetNames(norvDatasetType, IEnumDatasetName** names) { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
 
-HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return answer(GPCatalogPath(place.Path()).GetFile(), name); }); }
+HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return answer(GPCatalogPath(location.Path()).GetFile(), name); }); }
 HRESULT Workspace::get_FullName(IName** name) {
-    return name ? guarded([&] { return query<IName>(makeWorkspaceName(place, factory)).copyTo(name); }) : E_POINTER;
+    return name ? guarded([&] { return query<IName>(makeWorkspaceName(location, factory)).copyTo(name); }) : E_POINTER;
 }
 HRESULT Workspace::get_BrowseName(BSTR* name) { return browseName.IsEmpty() ? get_Name(name) : answer(browseName, name); }
 HRESULT Workspace::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
@@ -34,7 +34,7 @@ HRESULT Workspace::get_PropertySet(IPropertySet** properties) {
     return guarded([&]() -> HRESULT {
         ComPtr<IPropertySet> set;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
-        RETURN_IF_FAILED(set->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(place.Path()))));
+        RETURN_IF_FAILED(set->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(location.Path()))));
         return set.copyTo(properties);
     });
 }

@@ -14,8 +14,8 @@ namespace workspaces {
 // The common base of all workspaces.
 class Workspace : public Implements<IWorkspace, IDataset> {
 public:
-    Workspace(const FolderPath& place, const GUID& factory) : place(place), factory(factory) {}
-    const FolderPath place;  // its path has no separator at its end
+    Workspace(const FolderPath& location, const GUID& factory) : location(location), factory(factory) {}
+    const FolderPath location;  // its path has no separator at its end
     const GUID factory;
 
     HRESULT get_PathName(BSTR* name) override;

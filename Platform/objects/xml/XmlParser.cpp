@@ -18,7 +18,7 @@ bool isSound(const pugi::xml_document& document) {
     size_t depth = 0;
     for (pugi::xml_node node = document.first_child(); node;) {   // no recursion: depth is what is tested
         if (const pugi::xml_node child = node.first_child()) {
-            if (++depth > deepestXml) return false;
+            if (++depth > maxXmlDepth) return false;
             node = child;
             continue;
         }

@@ -9,7 +9,7 @@
 
 inline namespace tessarin {
 
-inline constexpr size_t deepestXml = NestingLimit;   // nested elements
+inline constexpr size_t maxXmlDepth = NestingLimit;   // nested elements
 
 // Null for text that is not XML, has no element, or is nested too deeply. Document type definitions and entities are never followed.
 // Unless the bytes are Unicode, the XML declaration specifies their encoding.

@@ -144,7 +144,7 @@ private:
     public:
         NestingLevel() { objects = depth++ == 0 ? 1 : objects + 1; }
         ~NestingLevel() { --depth; }
-        bool isTooDeep() const { return depth > int(deepestXml) || objects > maxObjects; }
+        bool isTooDeep() const { return depth > int(maxXmlDepth) || objects > maxObjects; }
     private:
         static constexpr int maxObjects = 200000;  // XML has no references: lists that hold the next one twice are practically endless
         static inline thread_local int depth = 0, objects = 0;

@@ -27,7 +27,7 @@ public:
     // path: the lock file itself. Waits until it is deleted; E_FAIL after `timeout` milliseconds.
     static HRESULT Wait(const wchar_t* path, ITrackCancel* tracker, int32_t interval, int32_t timeout);
     static bool IsGDALDataset(IRaster* raster, String& path);
-    static String Error(String access, const wchar_t* path);  // the message for a locked dataset; kind: L"READ" or L"WRITE"
+    static String Error(String access, const wchar_t* path);  // the message for a locked dataset; access: L"READ" or L"WRITE"
     static String Error(String access, IRaster* raster);
 
 private:

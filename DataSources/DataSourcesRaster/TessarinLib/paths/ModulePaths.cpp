@@ -35,7 +35,7 @@ String relativeIn(const String& folder, const wchar_t* path) {  // empty if it i
 HRESULT resolve(const String& module, const String& base, bool isChecked, BSTR* path) {
     const String functions = RasterUtil::GetRasterFunctionsHome();
     const String file = module.BeginsWithNoCase(functionsMark) ? RasterUtil::GetAbsolutePath(withoutMark(module, functionsMark), functions)
-                                                                : RasterUtil::GetAbsolutePath(module, base);
+                                                               : RasterUtil::GetAbsolutePath(module, base);
     if (isChecked && !isInside(functions, file) && !isInside(RasterUtil::GetRasterDeepLearningModelsHome(), file))
         return RasterUtil::ChainError(HRESULT(0x800482A6), IRasterFunction::iid, L"Python Raster Function", file);
     *path = file.ToBSTR();

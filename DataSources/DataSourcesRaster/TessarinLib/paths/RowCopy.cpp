@@ -78,7 +78,7 @@ struct Column {  // of the target
     int32_t sourceIndex;
     bool wantsShape;  // as pixel positions
     Variant constant;
-    Variant missing;  // for rows without a value, which would otherwise keep the previous row's
+    Variant missing;  // for rows without a value: the buffer still contains that of the previous row
 };
 
 Variant missingValue(IField* field, IRowBuffer* row, int32_t index) {

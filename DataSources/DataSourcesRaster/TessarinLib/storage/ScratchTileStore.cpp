@@ -89,7 +89,7 @@ HRESULT WrensTempRasterDs::writeTile(int32_t row, int32_t column, IPixelBlock* t
     return MoveFileW(newPath, path) ? S_OK : E_FAIL;
 }
 
-// Calls use(row, column, tile, x, y) for each tile that the block touches, (x, y) being the block's corner in the tile.
+// Calls visit(row, column, tile, x, y) for each tile that the block touches, (x, y) being the block's corner in the tile.
 template <class Visit> HRESULT WrensTempRasterDs::forEachTile(IPnt* origin, IPixelBlock* block, const Visit& visit) {
     const auto shape = shapeOf(block);
     double left = 0, top = 0;

@@ -32,7 +32,7 @@ private:
     bool isList = false;
 };
 
-// Calls use(pixel, row, x, y) for each valid pixel of a segment with a row. Without a mask, no pixel is valid.
+// Calls visit(pixel, row, x, y) for each valid pixel of a segment with a row. Without a mask, no pixel is valid.
 template <class Visit> void forEachSegmentPixel(const PixelPlane& index, const SegmentRows& rows, const Visit& visit) {
     if (!index.mask) return;
     const int32_t* const identifiers = index.as<int32_t>();
@@ -65,7 +65,7 @@ struct IndexRasterTiles {
         return S_OK;
     }
 
-    // Calls use(corner, x, y) for each tile, row by row; x and y are pixels from the first tile on. All calls get the same corner object.
+    // Calls visit(corner, x, y) for each tile, row by row; x and y are pixels from the first tile on. All calls get the same corner object.
     template <class Visit> HRESULT forEach(const Visit& visit) const {
         ComPtr<IPnt> corner;
         RETURN_IF_FAILED(rasterobject::makePnt(0, 0, corner));
@@ -78,7 +78,7 @@ struct IndexRasterTiles {
         return S_OK;
     }
 
-    // Calls use(pixels, x, y) for each tile of an index raster; x and y are pixels from the first tile on.
+    // Calls visit(pixels, x, y) for each tile of an index raster; x and y are pixels from the first tile on.
     template <class Visit> HRESULT forEachIndexTile(IRaster* index, const Visit& visit) const {
         ComPtr<IPixelBlock> block;
         RETURN_IF_FAILED(createBlock(index, block));

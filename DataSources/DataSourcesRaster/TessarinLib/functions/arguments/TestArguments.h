@@ -25,7 +25,7 @@ public:
     void put(const wchar_t* name, const Variant& value) { testing_support::check(PutValue(BString(name), value)); }
 };
 
-inline ComPtr<IJSONObject> parsed(const wchar_t* text) {
+inline ComPtr<IJSONObject> jsonOf(const wchar_t* text) {
     auto json = testing_support::create<IJSONObject>(CLSID_JSONObject);
     testing_support::check(json->Parse(BString(text)));
     return json;

@@ -36,7 +36,7 @@ std::string kindOf(const Variant& value) {
 
 TEST(ValuesFromJson, WholeObjects) {
     const auto arguments = makeObject<TestArguments>();
-    const auto json = parsed(LR"({"Raster": {"rasters": [1, 2]}, "Count": 3, "List": [1, 2, 3], "Some": {"a": 1},
+    const auto json = jsonOf(LR"({"Raster": {"rasters": [1, 2]}, "Count": 3, "List": [1, 2, 3], "Some": {"a": 1},
         "Point": {"$type": "Point", "x": 1, "y": 2}})");
     ASSERT_EQ(arguments->FromJSON(json.get(), L"Raster", nullptr, 0, 0), S_OK);
     EXPECT_TRUE(query<IJSONObject>(valueOf(arguments, L"Raster").Object()));
@@ -49,7 +49,7 @@ TEST(ValuesFromJson, WholeObjects) {
 
 TEST(ValuesFromJson, RasterValues) {
     const auto arguments = makeObject<TestArguments>();
-    const auto json = parsed(LR"({"Raster": {"rasters": []}})");
+    const auto json = jsonOf(LR"({"Raster": {"rasters": []}})");
     ASSERT_EQ(arguments->UpdateRasterValue(L"Input", json.get(), nullptr, 1, 0, 0), S_OK);
     EXPECT_TRUE(query<IJSONObject>(valueOf(arguments, L"Input").Object()));
     int32_t left = -1;
@@ -64,7 +64,7 @@ TEST(ValuesFromJson, RasterValues) {
 }
 
 TEST(ValuesFromJson, SingleMembers) {
-    const auto json = parsed(LR"({"text": "12", "word": "twelve", "number": 1.5, "longs": [1, 2.5, 3], "texts": ["a", "b"]})");
+    const auto json = jsonOf(LR"({"text": "12", "word": "twelve", "number": 1.5, "longs": [1, 2.5, 3], "texts": ["a", "b"]})");
     const struct { const wchar_t* name; VARTYPE type; HRESULT result; Variant expected; } cases[] = {
         {L"text", VT_I4, S_OK, Variant(12)}, {L"word", VT_I4, S_FALSE, Variant()}, {L"missing", VT_I4, S_FALSE, Variant()},
         {L"number", VT_BSTR, S_OK, Variant(L"1.5")}, {L"number", VT_BOOL, S_OK, Variant(true)}, {L"number", VT_R8, S_OK, Variant(1.5)}};
@@ -100,7 +100,7 @@ TEST(ValuesFromJson, ValuesOfVariables) {
         {L"{\"xmin\": 0, \"ymin\": 0, \"xmax\": 1, \"ymax\": 1}", VT_EMPTY, "envelope"}, {L"{\"a\": 1}", VT_EMPTY, "JSON"}};
     for (const auto& test : cases) {
         const auto arguments = makeObject<TestArguments>();
-        EXPECT_EQ(arguments->TryUpdateValueFromJSON(L"value", L"v", parsed(variable(test.json)).get(), test.type, test.asStatisticsArray),
+        EXPECT_EQ(arguments->TryUpdateValueFromJSON(L"value", L"v", jsonOf(variable(test.json)).get(), test.type, test.asStatisticsArray),
                   S_OK);
         const auto stored = query<IRasterFunctionVariable>(valueOf(arguments, L"value").Object());
         Variant value;
@@ -109,7 +109,7 @@ TEST(ValuesFromJson, ValuesOfVariables) {
         EXPECT_EQ(kindOf(value), test.expected) << String(test.json).ToUtf8();
     }
     const auto arguments = makeObject<TestArguments>();
-    EXPECT_EQ(arguments->TryUpdateValueFromJSON(L"v", L"v", parsed(L"{\"v\": 3}").get(), VT_R8, false), S_OK);
+    EXPECT_EQ(arguments->TryUpdateValueFromJSON(L"v", L"v", jsonOf(L"{\"v\": 3}").get(), VT_R8, false), S_OK);
     EXPECT_TRUE(valueOf(arguments, L"v").IsEmpty());
 }
 
@@ -120,7 +120,7 @@ TEST(ValuesFromJson, Tables) {
     const String quoted = L"\"" + path + L"\"", location = L"{\"uri\": " + quoted + L"}";
     for (const String& json : {L"{\"v\": " + location + L"}", variable(quoted), variable(location)}) {
         const auto arguments = makeObject<TestArguments>();
-        ASSERT_EQ(arguments->UpdateTableValue(L"v", parsed(json).get()), S_OK);
+        ASSERT_EQ(arguments->UpdateTableValue(L"v", jsonOf(json).get()), S_OK);
         const auto table = query<ITable>(valueOf(arguments, L"v").Object());
         ASSERT_TRUE(table) << json.ToUtf8();
         EXPECT_EQ(rows(table.get(), {L"Class"}), "water");
@@ -131,7 +131,7 @@ TEST(ValuesFromJson, Tables) {
                  {L"{}", Variant()}};
     for (const auto& test : cases) {
         const auto arguments = makeObject<TestArguments>();
-        EXPECT_EQ(arguments->UpdateTableValue(L"v", parsed(test.json).get()), test.expected.IsEmpty() ? S_FALSE : S_OK);
+        EXPECT_EQ(arguments->UpdateTableValue(L"v", jsonOf(test.json).get()), test.expected.IsEmpty() ? S_FALSE : S_OK);
         EXPECT_EQ(valueOf(arguments, L"v"), test.expected);
     }
 }

@@ -339,9 +339,9 @@ HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertyS
             const auto variable = plainVariable(object);
             const bool isResolved = std::any_of(resolvedNames.begin(), resolvedNames.end(),
                                                 [&](const wchar_t* other) { return CompareNoCase(name, other) == 0; });
-            const HRESULT status = !variable ? walk.visit(object)
-                                   : isResolved  ? walk.visit(valueOf(variable.get()).get())
-                                              : walk.visitVariable(arguments, name, variable.get());
+            const HRESULT status = !variable    ? walk.visit(object)
+                                   : isResolved ? walk.visit(valueOf(variable.get()).get())
+                                                : walk.visitVariable(arguments, name, variable.get());
             if (SUCCEEDED(result)) result = status;
         });
         return FAILED(result) ? result : S_OK;

@@ -90,7 +90,7 @@ void FreeNetworkBuilder::choosePoseOverPlane(int a, int b, PairPose& pose) {
         std::copy_n(thirdPose, 3, orientation.translation);
         setRotationFromVector(orientation, thirdPose[3], thirdPose[4], thirdPose[5]);
         for (size_t i = 0; i < observations.size(); ++i) {
-            const Projected pixel = project(cameraOfThird, orientation, points[i]);
+            const ProjectedPoint pixel = project(cameraOfThird, orientation, points[i]);
             sum += std::max(0.0, 6 - std::hypot(pixel.u - observations[i].x, pixel.v - observations[i].y));
         }
         return sum;

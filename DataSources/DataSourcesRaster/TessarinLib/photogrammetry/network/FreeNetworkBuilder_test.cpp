@@ -567,7 +567,7 @@ TEST(FreeNetworkBuilder, LeavesOutTheImageThatATenthOfItsMatchesPutElsewhere) {
     setCentre(elsewhere, {block.centres[stranger].x + 150, block.centres[stranger].y, block.centres[stranger].z});
     for (int o = 0, seen = 0; o < block.numObs(); ++o)
         if (block.obsImage[o] == stranger && seen++ % 10 == 0) {
-            const Projected at = project(block.cameras[0], elsewhere, block.points[block.obsTiePoint[o]]);
+            const ProjectedPoint at = project(block.cameras[0], elsewhere, block.points[block.obsTiePoint[o]]);
             block.obs[o] = {float(at.u), float(at.v)};
         }
     FreeNetworkBuilder builder = builderOf(block);

@@ -53,7 +53,7 @@ bool refine(const Rays& rays, Point3D& point) {
     for (int iteration = 0; iteration < 6; ++iteration) {
         Equations equations;
         for (int i = 0; i < rays.n; ++i) {
-            const Projected p = project(rays.cameras[i], rays.images[i], point);
+            const ProjectedPoint p = project(rays.cameras[i], rays.images[i], point);
             const double du = rays.obs[i].x - (p.u + rays.principalX(i)), dv = rays.obs[i].y - (p.v + rays.principalY(i));
             if (!usable(du) || !usable(dv)) return false;
             if (!rays.withPrincipalPoint && (!finite(p.du) || !finite(p.dv))) return false;

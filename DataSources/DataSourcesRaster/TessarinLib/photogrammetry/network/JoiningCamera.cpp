@@ -43,7 +43,7 @@ bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* knownC
     double pose[10]{};
     const InteriorOrientation* const entry = listedCamera(image);
     const double residual = knownCamera ? resectCamera(rays, xyz, pose, *knownCamera)
-                                  : resectCamera(rays, xyz, pose, entry ? double(entry->focalLength) : config.defaultFocalLength);
+                                        : resectCamera(rays, xyz, pose, entry ? double(entry->focalLength) : config.defaultFocalLength);
     if (!(residual <= config.maxResidual)) return false;
     oppositeCamera(rays, xyz, neighbours, pose);
 
@@ -120,7 +120,7 @@ public:
     JoiningImage(FreeNetworkBuilder& network, const InteriorOrientation& camera, const ExteriorOrientation& orientation)
         : network(network), camera(camera), orientation(orientation), slot(int(network.imageInNetwork.size())) {}
 
-    // Observations of existing points are tested once; new points with every earlier image, slot by slot.
+    // Tests observations of existing points once, and those of new points with each earlier image that shows them, slot by slot.
     void FindPoints(int image) {
         const std::vector<uint8_t> farEnough = findFarImages();
         std::vector<PointCandidate> trials;

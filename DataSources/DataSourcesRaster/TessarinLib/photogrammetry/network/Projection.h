@@ -28,12 +28,12 @@ inline double radialFactor(const InteriorOrientation& camera, double r2) {
     return 1 + camera.k1 * r2 + camera.k2 * r2 * r2 + camera.k3 * r2 * r2 * r2;
 }
 
-struct Projected {  // relative to the principal point
+struct ProjectedPoint {  // relative to the principal point
     double u, v;
     double du[3], dv[3];  // derivatives by the point's model coordinates
 };
 
-inline Projected project(const InteriorOrientation& camera, const ExteriorOrientation& image, const Point3D& point) {
+inline ProjectedPoint project(const InteriorOrientation& camera, const ExteriorOrientation& image, const Point3D& point) {
     const CameraPoint c = toCamera(image, point);
     const double x = c.x / c.z, y = c.y / c.z, s = x * x + y * y, f = camera.focalLength, radial = radialFactor(camera, s);
     const double xd = x * radial + 2 * camera.p1 * x * y + camera.p2 * (s + 2 * x * x),
@@ -42,7 +42,7 @@ inline Projected project(const InteriorOrientation& camera, const ExteriorOrient
     const double xx = radial + slope * x * x + 2 * camera.p1 * y + 6 * camera.p2 * x,
                  xy = slope * x * y + 2 * camera.p1 * x + 2 * camera.p2 * y;
     const double yy = radial + slope * y * y + 6 * camera.p1 * y + 2 * camera.p2 * x;
-    Projected result{f * xd, f * yd, {}, {}};
+    ProjectedPoint result{f * xd, f * yd, {}, {}};
     for (int j = 0; j < 3; ++j) {
         const double dx = (image.rotation[j] - x * image.rotation[6 + j]) / c.z,
                      dy = (image.rotation[3 + j] - y * image.rotation[6 + j]) / c.z;

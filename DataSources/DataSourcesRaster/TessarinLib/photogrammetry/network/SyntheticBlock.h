@@ -71,7 +71,7 @@ struct SyntheticBlock {
                 const Point3D point{x + 5 * normal(random), y + 5 * normal(random), options.relief * std::sin(x / 90) * std::cos(y / 70)};
                 std::vector<int> seenBy;
                 for (int i = 0; i < numImages(); ++i) {
-                    const Projected p = project(truth[imageCamera[i]], images[i], point);
+                    const ProjectedPoint p = project(truth[imageCamera[i]], images[i], point);
                     if (std::abs(p.u) > options.halfFrame || std::abs(p.v) > options.halfFrame) continue;
                     Obs o{float(p.u + options.noise * normal(random)), float(p.v + options.noise * normal(random))};
                     if (uniform(random) < options.wrong || i == options.stranger)

@@ -30,7 +30,7 @@ private:
     double velocity[3] = {SARSysCnst::DOUBLE_NAN, SARSysCnst::DOUBLE_NAN, SARSysCnst::DOUBLE_NAN};
 };
 
-// Calls use(name, value) for each member until one fails.
+// Calls visit(name, value) for each member until one fails.
 template <class Visit> HRESULT eachMember(IJSONObjectEx* object, Visit&& visit) {
     int32_t count = 0;
     if (!object) return E_FAIL;

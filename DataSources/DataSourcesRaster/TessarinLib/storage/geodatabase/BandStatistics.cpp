@@ -32,7 +32,7 @@ void BandStatistics::run(void* (*threadMain)(void*)) {
     query.start(band.record().bandId, level, band.getBlockExtentByLevel(level));
     SystemThread thread;
     thread.create(threadMain, this);
-    const HRESULT status = rasterRows::answered([&] {
+    const HRESULT status = rasterRows::statusOf([&] {
         while (const QvRasterTile* tile = query.nextTile()) {
             const std::lock_guard lock(buffer.mutex);
             buffer.waitToAddData();
@@ -80,13 +80,13 @@ template <class Work> void BandStatistics::forTiles(Work&& work) {
 
 void* BandStatistics::ThreadMainStats(void* self) {
     auto& run = *static_cast<BandStatistics*>(self);
-    if (const HRESULT result = rasterRows::answered([&] { run.statsThreaded(); }); FAILED(result)) run.fail(result);
+    if (const HRESULT result = rasterRows::statusOf([&] { run.statsThreaded(); }); FAILED(result)) run.fail(result);
     return nullptr;
 }
 
 void* BandStatistics::ThreadMainHistogram(void* self) {
     auto& run = *static_cast<BandStatistics*>(self);
-    if (const HRESULT result = rasterRows::answered([&] { run.histogramThreaded(); }); FAILED(result)) run.fail(result);
+    if (const HRESULT result = rasterRows::statusOf([&] { run.histogramThreaded(); }); FAILED(result)) run.fail(result);
     return nullptr;
 }
 

@@ -53,7 +53,7 @@ HRESULT PloxRasterAttr::Initialize(const wchar_t* name, const wchar_t* column, i
 }
 
 HRESULT PloxRasterAttr::loadBands() {
-    return answered([&] {
+    return statusOf([&] {
         const RasterSnapshot snapshot(workspace.get());
         deleteBands();
         forRows(bandTable.get(), rowsWhere(L"raster_id = %ld", rasterId).get(), [&](IRow* row) {
@@ -72,7 +72,7 @@ HRESULT PloxRasterAttr::loadBands() {
 HRESULT PloxRasterAttr::Initialize(PloxRasterAttr& other) {
     const QvRasterBand* records = other.getQvBandArray(false);
     if (other.bandCount < 1 || !records || !record) return E_FAIL;
-    return answered([&] {
+    return statusOf([&] {
         const int32_t count = int32_t(other.bandArray.size());
         std::unique_ptr<QvPixelBlock> block;
         if (other.GetPixelBlock()) block = std::make_unique<QvPixelBlock>(*other.GetPixelBlock());

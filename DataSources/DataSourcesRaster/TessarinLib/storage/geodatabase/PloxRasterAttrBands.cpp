@@ -33,7 +33,7 @@ uint32_t withLevels(uint32_t flags, int32_t levels, int32_t width, int32_t heigh
 
 QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     if (!record || record->width < 1 || record->height < 1 || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
-    // The extent of a single column or row does not define its distance from another origin in cells: its tiles would not be found again.
+    // A single column or row has no known cell size, so its tiles would not be found again from another origin.
     const bool isArea = record->width > 1 && record->height > 1, hasOrigin = isArea && clntRasterAttr::isOriginSet(record);
     const bool hasBlockOrigin = hasOrigin || (isArea && record->explicitOrigin);
     QvRasterBand band{};

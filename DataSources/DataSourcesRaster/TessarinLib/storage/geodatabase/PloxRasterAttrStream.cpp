@@ -31,7 +31,7 @@ template <class Band, class Work> HRESULT forFields(Band& band, Work&& work) {
 HRESULT PloxRasterAttr::SaveInlineRaster(IStream* stream, int32_t id) {
     if (!stream) return E_INVALIDARG;
     if (!GetPixelBlock()) return E_FAIL;
-    return answered([&] {
+    return statusOf([&] {
         createBands(true, id);
         check(HxStreamWrite(stream, int16_t(0)));  // version
         check(writeQvBandArray(stream));
@@ -58,7 +58,7 @@ HRESULT PloxRasterAttr::writeQvBand(IStream* stream, const QvRasterBand& band) {
 
 HRESULT PloxRasterAttr::LoadInlineRaster(IStream* stream, bool engineWorkspace) {
     if (!stream || !record) return E_INVALIDARG;
-    return answered([&] {
+    return statusOf([&] {
         int16_t version;
         check(HxStreamRead(stream, version));
         check(engineWorkspace ? readQvBandArrayQUV(stream) : readQvBandArray(stream));

@@ -164,7 +164,7 @@ HRESULT PloxRasterAttr::CallbackQuvRawImpl(const QvRasterTile** tile, int32_t* c
     if (!tile || !count) return E_POINTER;
     *tile = nullptr;
     *count = 0;
-    return answered([&] {
+    return statusOf([&] {
         if (!rawQuery) {
             rawQuery = std::make_unique<PloxTileDataQuery>(blockTable.get(), INT32_MAX);
             rawQuery->startAll();

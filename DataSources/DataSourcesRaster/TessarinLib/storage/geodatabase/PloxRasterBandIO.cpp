@@ -60,7 +60,7 @@ HRESULT PloxRasterBandIO::Initialize(const QvRasterBand* other) {
 
 HRESULT PloxRasterBandIO::Initialize(IRow* row, ITable* auxiliaryTable) {
     if (!row || !auxiliaryTable) return E_INVALIDARG;
-    return answered([&] {
+    return statusOf([&] {
         const auto number = [&](int32_t position) { return numberOf<int32_t>(row, position); };
         band.bandId = number(0);
         band.sequenceNumber = number(1);
@@ -95,7 +95,7 @@ HRESULT PloxRasterBandIO::processAuxRow(IRow* row) {
     int32_t length = 0;
     if (!blob || FAILED(blob->GetMemory(&data, &length)) || !data) return E_FAIL;
     const auto* bytes = static_cast<const uint8_t*>(data);
-    return answered([&] {
+    return statusOf([&] {
         ComPtr<IPersistStream> object;
         switch (kind) {
             case StatisticsKind: {
@@ -129,7 +129,7 @@ HRESULT PloxRasterBandIO::processAuxRow(IRow* row) {
 HRESULT PloxRasterBandIO::putRecord(IRowBuffer* row) const {
     int32_t position = 1;
     const auto put = [&](const Variant& value) { check(row->put_Value(position++, value)); };
-    return answered([&] {
+    return statusOf([&] {
         put(band.sequenceNumber);
         put(band.rasterId);
         if (name.IsEmpty()) {
@@ -147,7 +147,7 @@ HRESULT PloxRasterBandIO::putRecord(IRowBuffer* row) const {
 
 HRESULT PloxRasterBandIO::create(ITable* bandTable, ITable* auxiliaryTable) {
     if (!bandTable) return E_FAIL;
-    RETURN_IF_FAILED(answered([&] {
+    RETURN_IF_FAILED(statusOf([&] {
         Inserter rows(bandTable);
         check(putRecord(rows.row()));
         band.creationTime = band.modificationTime = now();
@@ -161,7 +161,7 @@ HRESULT PloxRasterBandIO::create(ITable* bandTable, ITable* auxiliaryTable) {
 
 HRESULT PloxRasterBandIO::alter(ITable* bandTable, ITable* auxiliaryTable) {
     if (!bandTable) return E_FAIL;
-    RETURN_IF_FAILED(answered([&] {
+    RETURN_IF_FAILED(statusOf([&] {
         ComPtr<IRow> row;
         check(bandTable->GetRow(band.bandId, &row));
         check(putRecord(row.get()));
@@ -175,7 +175,7 @@ HRESULT PloxRasterBandIO::alter(ITable* bandTable, ITable* auxiliaryTable) {
 
 HRESULT PloxRasterBandIO::updateAux(ITable* table) {
     if (!table) return E_INVALIDARG;
-    return answered([&] {
+    return statusOf([&] {
         const auto hasChanged = [&](QV_BAND_CHANGE change, QV_BAND_FLAG flag) { return band.updateMask & change && band.bandFlags & flag; };
         const auto store = [&](ObjectKind kind, auto& object) {
             const uint8_t* bytes = nullptr;

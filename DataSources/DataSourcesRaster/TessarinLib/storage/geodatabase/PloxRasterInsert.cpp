@@ -91,7 +91,7 @@ private:
 
     static void* encoderThreadMain(void* argument) {
         const auto& [owner, encoder] = *static_cast<Argument*>(argument);
-        const HRESULT result = rasterRows::answered([&] { owner->encoderLoop(*encoder); });
+        const HRESULT result = rasterRows::statusOf([&] { owner->encoderLoop(*encoder); });
         if (FAILED(result)) {  // wakes the caller, which waits for the lost tile
             for (RasterTileBuffer* buffer : {&owner->output, &owner->input}) {
                 const std::lock_guard lock(buffer->mutex);

@@ -41,7 +41,7 @@ void* TileWriters::ThreadMainWriter(void* writers) {
 }
 
 void TileWriters::writeTilesThreaded() {
-    const HRESULT result = rasterRows::answered([&] {
+    const HRESULT result = rasterRows::statusOf([&] {
         const RasterChangeHelper changeHelper(workspace);
         RasterTile codec(band);
         MemBuffer copy;

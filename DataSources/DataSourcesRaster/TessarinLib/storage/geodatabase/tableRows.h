@@ -9,7 +9,7 @@ namespace rasterRows {
 inline void check(HRESULT result) { if (FAILED(result)) throw ComError(result); }
 
 // Runs code that throws ComError or codes of the storage engine, and returns an HRESULT.
-template <class Work> HRESULT answered(Work&& work) {
+template <class Work> HRESULT statusOf(Work&& work) {
     return guarded([&]() -> HRESULT {
         try { work(); }
         catch (int32_t) { return E_FAIL; }

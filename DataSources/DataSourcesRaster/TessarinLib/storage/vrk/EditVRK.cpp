@@ -86,7 +86,7 @@ HRESULT EditVRK::writeBack(IRasterEdit* edit, Slot& slot) {
     return S_OK;
 }
 
-// Calls use(row, column, x, y) for each tile that the block touches inside the raster, (x, y) being the block's corner in the tile.
+// Calls visit(row, column, x, y) for each tile that the block touches inside the raster, (x, y) being the block's corner in the tile.
 template <class Visit> HRESULT EditVRK::forEachTile(IPnt* origin, IPixelBlock* block, const Visit& visit) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_NOINTERFACE;

@@ -13,7 +13,7 @@ namespace {
 
 // A smooth surface, sampled between its pixels.
 PixelBuffer texture(int32_t width, int32_t height, double left = 0, double top = 0, double gain = 1) {
-    return drawn(width, height, [=](double x, double y) {
+    return drawImage(width, height, [=](double x, double y) {
         x += left;
         y += top;
         return gain * (500 + 200 * std::sin(x / 3) * std::cos(y / 4) + 100 * std::sin((x + 2 * y) / 7) + 50 * std::cos(x * y / 300));
@@ -21,14 +21,14 @@ PixelBuffer texture(int32_t width, int32_t height, double left = 0, double top =
 }
 
 PixelBuffer part(const PixelBuffer& from, int32_t left, int32_t top, int32_t width, int32_t height) {
-    return drawn(width, height, [&](double x, double y) { return from.at(left + int32_t(x), top + int32_t(y)); });
+    return drawImage(width, height, [&](double x, double y) { return from.at(left + int32_t(x), top + int32_t(y)); });
 }
 
 }
 
 TEST(FiducialCorrelation, HalvesWithTheNeighboursThatThereAre) {
     const PixelBuffer odd{3, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9}}, even{2, 2, {9, 18, 27, 36}},
-        flat = drawn(7, 4, [](double, double) { return 255; });
+        flat = drawImage(7, 4, [](double, double) { return 255; });
     EXPECT_EQ(ReduceByHalf(odd).pixels, std::vector<uint32_t>{5});
     EXPECT_EQ(ReduceByHalf(even).pixels, std::vector<uint32_t>{27});  // (4 * 36 + 2 * (18 + 27) + 9 + 4) / 9
     EXPECT_EQ(ReduceByHalf(flat).pixels, std::vector<uint32_t>(6, 255));
@@ -47,7 +47,7 @@ TEST(FiducialCorrelation, ScoresTheSameInAllDepths) {
         EXPECT_EQ(SubpixelCorrelationScore(pattern, scaled, 30, 18), 10000) << factor;
         EXPECT_EQ(SubpixelCorrelationScore(pattern, scaled, 8.5, 18), 0) << factor;  // reaches over the edge
     }
-    const PixelBuffer flat = drawn(21, 17, [](double, double) { return 60001; });
+    const PixelBuffer flat = drawImage(21, 17, [](double, double) { return 60001; });
     EXPECT_EQ(WholePixelCorrelationScore(flat, image, 20, 10), 0);
     EXPECT_EQ(WholePixelCorrelationScore(flat, flat, 0, 0), 0);
 }
@@ -78,13 +78,13 @@ TEST(FiducialCorrelation, FindsTheMiddleOfSymmetricMarks) {
     const auto ring = [](double dx, double dy) {
         return 40 + 180 * std::exp(-std::pow((std::hypot(dx, dy) - 9) / 2, 2)) + (std::abs(dx) < 1) * 30;
     };
-    const PixelBuffer mark = drawn(61, 61, [&](double x, double y) { return ring(x - 30.7, y - 29.4); });
+    const PixelBuffer mark = drawImage(61, 61, [&](double x, double y) { return ring(x - 30.7, y - 29.4); });
     double x = 30, y = 30;
     EXPECT_GT(AutoCenterBySymmetry(mark, 3, x, y), 9000);
     EXPECT_NEAR(x, 30.7, 0.05);
     EXPECT_NEAR(y, 29.4, 0.05);
 
-    for (const PixelBuffer& other : {drawn(61, 61, [](double, double) { return 99; }), drawn(9, 9, ring), PixelBuffer{}}) {
+    for (const PixelBuffer& other : {drawImage(61, 61, [](double, double) { return 99; }), drawImage(9, 9, ring), PixelBuffer{}}) {
         x = 4, y = 4;
         EXPECT_EQ(AutoCenterBySymmetry(other, 3, x, y), 0) << other.width;
         EXPECT_EQ(x, 4);
@@ -102,14 +102,14 @@ TEST(FiducialCorrelation, FindsTurnedAndCutTemplates) {
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         // The template as it was scanned: the image rotated back around the mark.
-        const PixelBuffer pattern = drawn(each.width, each.height, [&](double x, double y) {
+        const PixelBuffer pattern = drawImage(each.width, each.height, [&](double x, double y) {
             x -= (each.width - 1) / 2.0 + each.offsetX;
             y -= (each.height - 1) / 2.0 + each.offsetY;
             for (int32_t i = 0; i < each.turns; ++i) std::tie(x, y) = std::pair{y, -x};
             return markPixel(x, y);
         });
-        const PixelBuffer window = drawn(each.windowRight - each.windowLeft, 150,
-                                         [&](double x, double y) { return markPixel(x + each.windowLeft - markX, y - markY); });
+        const PixelBuffer window = drawImage(each.windowRight - each.windowLeft, 150,
+                                             [&](double x, double y) { return markPixel(x + each.windowLeft - markX, y - markY); });
         WKSPoint mark{each.offsetX, each.offsetY};
         const TemplatePlacing placing{each.columns, CropSide::None, each.turns, each.reduction};
         EXPECT_GT(CoarseSearchCorrelation(window, pattern, placing, mark), 9500);

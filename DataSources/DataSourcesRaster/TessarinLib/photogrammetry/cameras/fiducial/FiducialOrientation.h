@@ -61,7 +61,7 @@ private:
     bool estimatePixelSize();
     bool predictMarks();
 
-    OwnReference<IRaster> image;
+    CloningReference<IRaster> image;
     int32_t columns = 0, rows = 0, bands = 0;
     int32_t markCount = 0, predictedCount = 0, measuredCount = 0, templateNumber = 0;
     std::array<WKSPoint, maxMarks> film{}, predicted{};

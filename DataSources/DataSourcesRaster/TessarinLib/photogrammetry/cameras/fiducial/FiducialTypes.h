@@ -44,14 +44,14 @@ HRESULT findTemplates(const FiducialTemplateCollection& from, int32_t positions,
                       FiducialTemplateCollection* found);
 
 // A reference whose copies refer to clones of the object, so that each copy can be used in a thread of its own.
-template <class T> class OwnReference : public ComPtr<T> {
+template <class T> class CloningReference : public ComPtr<T> {
 public:
-    OwnReference() = default;
-    OwnReference(const OwnReference& other) : ComPtr<T>(cloneOf<T>(other)) {}
-    OwnReference(OwnReference&&) noexcept = default;
-    OwnReference& operator=(const OwnReference& other) { return *this = cloneOf<T>(other); }
-    OwnReference& operator=(OwnReference&&) noexcept = default;
-    OwnReference& operator=(ComPtr<T> object) noexcept {
+    CloningReference() = default;
+    CloningReference(const CloningReference& other) : ComPtr<T>(cloneOf<T>(other)) {}
+    CloningReference(CloningReference&&) noexcept = default;
+    CloningReference& operator=(const CloningReference& other) { return *this = cloneOf<T>(other); }
+    CloningReference& operator=(CloningReference&&) noexcept = default;
+    CloningReference& operator=(ComPtr<T> object) noexcept {
         ComPtr<T>::operator=(std::move(object));
         return *this;
     }
@@ -101,13 +101,13 @@ public:
 private:
     void useDefaultSize();
 
-    OwnReference<IRaster> raster;
+    CloningReference<IRaster> raster;
     WKSPoint centre{0, 0}, localCentre{0, 0}, origin{0, 0};
     int32_t width = 0, height = 0, locationID = -1, axes = 0;
     bool isPrepared = false, mayCentre = true, isCentred = false;
     BString cameraID, position;
     double pixelSize = 0, preparedPixelSize = 0;
-    OwnReference<IPixelBlock> block;
+    CloningReference<IPixelBlock> block;
     PixelBuffer chip;
 };
 

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-template <class Value> FiducialUtil::PixelBuffer drawn(int32_t width, int32_t height, Value&& value) {  // value(column, row)
+template <class Value> FiducialUtil::PixelBuffer drawImage(int32_t width, int32_t height, Value&& value) {  // value(column, row)
     FiducialUtil::PixelBuffer buffer{width, height, {}};
     for (int32_t row = 0; row < height; ++row)
         for (int32_t column = 0; column < width; ++column) buffer.pixels.push_back(uint32_t(value(double(column), double(row)) + 0.5));

@@ -16,10 +16,10 @@ constexpr WKSPoint markAt{301.3, 222.8};
 double marked(double x, double y) { return markPixel(x / 2, y / 2) + 20 * std::sin(x / 5 + y / 9) * std::cos(y / 6) + 20; }
 
 PixelBuffer pattern() {
-    return drawn(patternSize, patternSize, [](double x, double y) { return marked(x - 52, y - 52); });
+    return drawImage(patternSize, patternSize, [](double x, double y) { return marked(x - 52, y - 52); });
 }
 PixelBuffer window(double brightness) {
-    return drawn(windowSize, windowSize, [=](double x, double y) { return brightness * marked(x - markAt.x, y - markAt.y); });
+    return drawImage(windowSize, windowSize, [=](double x, double y) { return brightness * marked(x - markAt.x, y - markAt.y); });
 }
 
 void search(benchmark::State& state, double brightness) {
