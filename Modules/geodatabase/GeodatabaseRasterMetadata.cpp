@@ -287,7 +287,7 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
         std::lock_guard guard(lock);
         if (hasTable && !attributeTable) {
             if (!hasRaster()) return E_PENDING;
-            if (FAILED(openTable(attributeTable))) return S_FALSE;
+            if (const HRESULT status = openTable(attributeTable); FAILED(status)) return status == DATASET_E_MISSING ? S_FALSE : status;
             SetupVAT();
         }
         return StoredRasterDataset::GetVAT(table);
@@ -303,7 +303,7 @@ HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
         if (!hasRaster()) throw ComError(E_PENDING);
         ComPtr<ITable> oldTable;
         lookForTable();
-        GetVAT(&oldTable);
+        check(GetVAT(&oldTable));
         if (table && sameObject(table, oldTable.get())) return;
         ComPtr<IDataset> oldDataset;  // rows of the old table may be among the new ones
         if (const auto dataset = query<IDataset>(oldTable)) {

@@ -648,7 +648,9 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         RETURN_IF_FAILED(closeWriter());
         handles.CloseIdle();
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
+        const FailedReads failedReads;
         const RasterFiles newFiles = files(), oldFiles(target);
+        if (failedReads) return RASTER_E_OPEN;  // some may be missing from the list
         if (newFiles.WouldOverwrite(oldFiles)) return DATASET_E_EXISTS;
         status = newFiles.ReplaceFilesOf(oldFiles);
         if (FAILED(status) && status != STG_E_WRITEFAULT) return status;
@@ -668,7 +670,9 @@ HRESULT GdalFile::CopyTo(const String& newPath) {
     StoreChangesOfUsers(nullptr);
     const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     RETURN_IF_FAILED(storePixels());
-    return files().CopyTo(target);
+    const FailedReads failedReads;
+    const RasterFiles sourceFiles = files();
+    return failedReads ? RASTER_E_OPEN : sourceFiles.CopyTo(target);  // some may be missing from the list
 }
 
 }

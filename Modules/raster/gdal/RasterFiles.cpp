@@ -392,7 +392,6 @@ HRESULT RasterFiles::moveOver(const RasterFiles& oldFiles, const Moves& moves) c
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
-    if (driver.empty()) return RASTER_E_OPEN;  // without GDAL's list, files would be missing
     Moves copies = namesUnder(target);
     const bool goesOverItself = std::any_of(copies.begin(), copies.end(), [this](const auto& copy) {  // a.dat as a: both need a.hdr
         return std::find(names.begin(), names.end(), copy.second) != names.end();

@@ -186,7 +186,7 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
         isComplete = !response->pszErrBuf && withSettings(to, [&] { return VSIFWriteL(response->pabyData, 1, total, out) == total; });
     }
     return withSettings(to, [&] {
-        if (!isComplete) VSIFReadL(buffer.data(), 1, 1, out);  // this fails, and GDAL then doesn't complete the upload
+        if (direct && !isComplete) VSIFReadL(buffer.data(), 1, 1, out);  // this fails, and GDAL then doesn't complete the upload
         succeeded &= VSIFCloseL(out) == 0;
         if (succeeded && isComplete && (direct || VSIRename(target.c_str(), to.path.c_str()) == 0)) return S_OK;
         result = failed(L"Writing", to.path);

@@ -52,6 +52,12 @@ TEST_F(CloudStore, IsReachedThroughItsConnectionFile) {
     EXPECT_EQ(factory->OpenFromFile(text(folder / "store.ywq"), 0, &workspace), DATASET_E_MISSING);  // not the folder of the file
 }
 
+TEST_F(CloudStore, ReportsAFullDisk) {
+    std::ofstream(folder / "new.txt") << std::string(2 << 20, 'x');
+    std::filesystem::create_symlink("/dev/full", folder / "a.txt.part");
+    EXPECT_EQ(storage->DownloadFile(text(folder / "new.txt"), text(folder / "a.txt"), 0), STG_E_MEDIUMFULL);
+}
+
 TEST_F(CloudStore, ConnectorTakesPathsApart) {
     ComPtr<ICloudStoreConnector> connector;
     HxCreateInstance(CLSID_CloudStoreConnector, connector);

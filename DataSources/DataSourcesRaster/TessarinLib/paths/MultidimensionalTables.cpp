@@ -103,7 +103,9 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const w
     if (FAILED(table->Search(filter, VARIANT_FALSE, &rows)) || !rows) return S_FALSE;
     const auto info = createObject<IMultidimensionalInfo3>(CLSID_MultidimensionalInfo);
     if (!info) return E_FAIL;
-    for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK && row;) {
+    for (ComPtr<IRow> row;;) {
+        RETURN_IF_FAILED(rows->NextRow(&row));
+        if (!row) break;
         if (!acceptsRaster(parser.get(), row.get(), rasterIndex)) continue;
         for (const Dimension& dimension : dimensions)
             RETURN_IF_FAILED(AggregateMultidimensionalInfo(row.get(), variableField, dimension.name, variableIndex, dimension.minimum,
