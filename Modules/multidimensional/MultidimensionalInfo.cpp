@@ -208,7 +208,10 @@ HRESULT MultidimensionalInfo::SetDimensionValues(BSTR dimension, BSTR variable, 
     return guarded([&]() -> HRESULT {
         if (!findDimension(dimension, variable)) RETURN_IF_FAILED(AddVariableDimension(dimension, variable, nullptr));
         return eachVariable(variable, [&](Variable& item) {
-            if (Dimension* match = item.dimensions.find(dimension)) match->minimum = minimum, match->maximum = maximum;
+            if (Dimension* match = item.dimensions.find(dimension)) {  // with its own lists, since AddDimensionValue changes them
+                match->minimum = cloneOf(ComPtr(minimum));
+                match->maximum = cloneOf(ComPtr(maximum));
+            }
             return S_OK;
         });
     });
@@ -223,10 +226,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
             if (!match) return S_OK;
             const double *lowers = nullptr, *uppers = nullptr;
             int32_t count = 0;
-            if (lower != upper && (!match->maximum || sameObject(match->maximum.get(), match->minimum.get()))) {
-                match->minimum = cloneOf(match->minimum);  // other variables may use the same list
-                match->maximum = cloneOf(match->minimum);
-            }
+            if (lower != upper && !match->maximum) match->maximum = cloneOf(match->minimum);
             RETURN_IF_FAILED(match->minimum->GetData(&lowers, &count));
             if (match->maximum) RETURN_IF_FAILED(match->maximum->GetData(&uppers, &count));
             int32_t index = int32_t(std::lower_bound(lowers, lowers + count, lower) - lowers);
@@ -242,7 +242,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
                 return S_OK;
             };
             RETURN_IF_FAILED(insert(match->minimum, lower));
-            return match->maximum && !sameObject(match->maximum.get(), match->minimum.get()) ? insert(match->maximum, upper) : S_OK;
+            return match->maximum ? insert(match->maximum, upper) : S_OK;
         });
     });
 }

@@ -176,7 +176,8 @@ TEST(MultidimensionalInfo, KeepsAddedValuesAscendingAndOnce) {
     info->AddVariableDimension(L"Depth"_bstr, L"w"_bstr, nullptr);
     info->SetDimensionValues(L"Depth"_bstr, nullptr, depths.get(), depths.get());
     info->AddDimensionValue(L"Depth"_bstr, nullptr, 5, 7);
-    EXPECT_EQ(describe(info.get()), "v(Depth 1-1 5-7 9-9) w(Depth 1-1 5-7 9-9)");
+    info->AddDimensionValue(L"Depth"_bstr, L"w"_bstr, 8, 8);
+    EXPECT_EQ(describe(info.get()), "v(Depth 1-1 5-7 9-9) w(Depth 1-1 5-7 8-8 9-9)");
 }
 
 TEST(MultidimensionalInfo, MergesByNames) {

@@ -175,7 +175,11 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
     bool isComplete = withSettings(from, [&] {
         const bool atEnd = VSIFSeekL(source, 0, SEEK_END) == 0 && VSIFTellL(source) == total;
         VSIFCloseL(source);
-        return atEnd;
+        if (!atEnd || total > 0 || !isObjectStore(String816(from.path))) return atEnd;
+        // GDAL also opens missing objects if their names have no dot, and its cache contains empty objects as missing: query the store.
+        VSICurlPartialClearCache(from.path.c_str());
+        VSIStatBufL info;
+        return VSIStatL(from.path.c_str(), &info) == 0 && info.st_size == 0 && !VSI_ISDIR(info.st_mode);
     });
     if (!out) return result;
     // GDAL also reports a size of 0 if a web server refuses the file or doesn't state its size: request the whole file.

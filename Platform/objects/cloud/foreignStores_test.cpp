@@ -79,7 +79,7 @@ TEST_F(ForeignStores, KeepTheirObjectsIfTheyRefuseNewOnes) {
     EXPECT_THAT(server.Requests(), testing::AllOf(Contains(StartsWith("PUT /photos/")).Times(2), Each(Not(StartsWith("DELETE")))));
 }
 
-TEST_F(ForeignStores, ReplaceNothingByAFileThatTheyOnlyList) {
+TEST_F(ForeignStores, ReplaceNothingByFilesThatTheyRefuse) {
     const WebServer server([](const std::string& request) {
         return std::string(request.starts_with("GET /data/ ") ? "<title>Index of /data</title>\n<a href=\"a.txt\">a.txt</a>\n" : "");
     });
@@ -88,6 +88,7 @@ TEST_F(ForeignStores, ReplaceNothingByAFileThatTheyOnlyList) {
     const auto storage = create<IRasterCloudStorage>(CLSID_RasterCloudStorage);
     for (const BString& target : {text(folder / "a.txt"), BString(store + L"/a.txt")})
         EXPECT_LT(storage->DownloadFile(text(server.Address() + "/data/a.txt"), target, 0), 0);
+    EXPECT_LT(storage->DownloadFile(BString(store + L"/missing"), text(folder / "a.txt"), 0), 0);
     std::string content;
     std::ifstream(folder / "a.txt") >> content;
     EXPECT_EQ(content, "old");

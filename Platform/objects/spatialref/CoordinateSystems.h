@@ -53,7 +53,7 @@ public:
         domain.tolerance = 0.001 * this->self().metre();
         return S_OK;
     }
-    HRESULT SetDefaultXYResolution() override {  // with high precision, the domain is centred on the origin
+    HRESULT SetDefaultXYResolution() override {  // the domain is centred on the origin
         domain.highPrecision = true;
         const double resolution = 0.0001 * this->self().metre(), half = 4503599627370496.0 * resolution;
         domain.putOriginAndUnits(-half, -half, 1 / resolution);
