@@ -93,7 +93,7 @@ private:
 struct Shared {
     std::mutex lock;
     std::shared_ptr<const FormatTable> table;
-    std::unordered_map<std::wstring, std::wstring> registered;   // extension to display name
+    std::unordered_map<std::wstring, std::wstring> displayNames;   // extension to display name
     std::atomic<int32_t> control = 0;
 
     static Shared& instance() {
@@ -109,8 +109,8 @@ struct Shared {
         const std::wstring key(String(extension).MakeLower());
         if (const auto found = snapshot.byExtension.find(key); found != snapshot.byExtension.end()) return &snapshot.formats[found->second];
         const std::lock_guard guard(lock);
-        const auto found = registered.find(key);
-        if (found == registered.end()) return nullptr;
+        const auto found = displayNames.find(key);
+        if (found == displayNames.end()) return nullptr;
         for (const FormatEntry& format : snapshot.formats)
             if (format.title.CompareNoCase(found->second.c_str()) == 0
                 || (!format.displayName.IsEmpty() && format.displayName.CompareNoCase(found->second.c_str()) == 0))
@@ -180,7 +180,7 @@ public:
         return guarded([&] {
             const std::wstring key(String(extension).MakeLower());
             const std::lock_guard guard(shared.lock);
-            shared.registered[key] = displayName;
+            shared.displayNames[key] = displayName;
         });
     }
     HRESULT Reload() override {

@@ -136,13 +136,13 @@ public:
 
             ComPtr<IRasterDataset> newDataset;
             const BString outputName(output), formatName(outputFormat);
-            const VARIANT_BOOL lasting = permanent && !isTemporary ? VARIANT_TRUE : VARIANT_FALSE;
+            const VARIANT_BOOL isLasting = permanent && !isTemporary ? VARIANT_TRUE : VARIANT_FALSE;
             if (const auto extended = query<IExtendedRasterWorkspace>(workspace))
                 RETURN_IF_FAILED(extended->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight,
-                                                               count, type, reference.get(), lasting, definition, L""_bstr, &newDataset));
+                                                               count, type, reference.get(), isLasting, definition, L""_bstr, &newDataset));
             else if (const auto files = query<IFileRasterWorkspace>(workspace))
                 RETURN_IF_FAILED(files->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight,
-                                                            count, type, reference.get(), lasting, &newDataset));
+                                                            count, type, reference.get(), isLasting, &newDataset));
             else return E_NOTIMPL;
 
             HRESULT status = SaveAs(raster, newDataset.get(), L"", nullptr, 0, String(L""), nullptr, 0, 0, 0, 0);

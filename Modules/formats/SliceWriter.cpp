@@ -270,12 +270,12 @@ GDALDatasetUniquePtr SliceWriter::create() const {
 // there is no space for `bytes` more.
 bool SliceWriter::reserveDiskSpace(size_t bytes) const {
     if (format.traits.isFolder) return true;
-    constexpr off_t heldBack = 32 << 20, ahead = 32 << 20;
+    constexpr off_t maxBuffered = 32 << 20, ahead = 32 << 20;
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
     if (file < 0) return errno != ENOSPC && errno != EDQUOT;  // otherwise GDAL will report the reason
     struct stat fileInfo{};
     fstat(file, &fileInfo);
-    const off_t newSize = fileInfo.st_size + std::min(fileInfo.st_size, heldBack) + off_t(bytes) + 65536;
+    const off_t newSize = fileInfo.st_size + std::min(fileInfo.st_size, maxBuffered) + off_t(bytes) + 65536;
     rlimit sizeLimit;
     const auto isAllowed = [&](off_t end) { return getrlimit(RLIMIT_FSIZE, &sizeLimit) != 0 || rlim_t(end) < sizeLimit.rlim_cur; };
     const auto reserve = [&](off_t end) {  // fallocate checks all blocks of the file: it reserves space in advance, and is called rarely
@@ -437,10 +437,10 @@ bool savesAllSlices(IRaster* raster, const GdalFormat* format, IRasterStorageDef
 
 HRESULT saveSlices(IRaster* raster, const GdalFormat& format, const String& name, IRasterStorageDef* definition, IWorkspace* workspace,
                    bool isPermanent, IRasterDataset** dataset) {
-    norvWorkspaceType kind = norvWorkspaceLocalDatabase;
+    norvWorkspaceType workspaceType = norvWorkspaceLocalDatabase;
     BString folder;
     const auto opener = query<IRasterWorkspace>(workspace);
-    if (!opener || workspace->get_Type(&kind) < 0 || kind != norvWorkspaceFolder)
+    if (!opener || workspace->get_Type(&workspaceType) < 0 || workspaceType != norvWorkspaceFolder)
         return reportFailure(E_NOTIMPL, name, "files with several slices can only be saved in a folder");
     RETURN_IF_FAILED(workspace->get_PathName(&folder));
     prepareGdal();

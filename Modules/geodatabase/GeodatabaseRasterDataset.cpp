@@ -209,14 +209,15 @@ void GeodatabaseRasterDataset::loadGeoreferencing(PloxRasterAttr& raster) {
     }
     const auto tileStore = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     const bool stays = tileStore && std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->HasPendingEdits(); });
-    const StoredGrid now = stays ? tileStore->Grid() : storedGridOf(raster);  // edits are relative to the corner where they were made
-    const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
-    const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
+    const StoredGrid newGrid = stays ? tileStore->Grid() : storedGridOf(raster);  // edits are relative to the corner where they were made
+    const double left = newGrid.x - newGrid.cellWidth / 2, top = newGrid.y + newGrid.cellHeight / 2;
+    const WKSEnvelope box{left, top - newGrid.height * newGrid.cellHeight, left + newGrid.width * newGrid.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;
-    if (!tileStore || !tileStore->IsFor(now, useLock)) tiles = std::make_shared<TileStore>(workspace.get(), name, now, useLock);
+    if (!tileStore || !tileStore->IsFor(newGrid, useLock)) tiles = std::make_shared<TileStore>(workspace.get(), name, newGrid, useLock);
     ComPtr<IGeodataXform> xform;
     raster.getRasterBand(0)->getXform(&xform);
-    check(xform ? SetGrid(now.width, now.height, xform.get(), box, tiles) : SetMapGrid(now.width, now.height, box, reference.get(), tiles));
+    check(xform ? SetGrid(newGrid.width, newGrid.height, xform.get(), box, tiles)
+                : SetMapGrid(newGrid.width, newGrid.height, box, reference.get(), tiles));
 }
 
 std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openRaster() const {

@@ -46,10 +46,10 @@ bool hasPixels(const PloxRasterAttr& raster) {
     return found;
 }
 
-bool areSameColors(IRasterColormap* one, IRasterColormap* other) {
+bool areSameColors(IRasterColormap* colormap1, IRasterColormap* colormap2) {
     VARIANT_BOOL equal = VARIANT_FALSE;
-    const auto comparable = query<IClone>(one);
-    return !one || !other || (comparable && SUCCEEDED(comparable->IsEqual(query<IClone>(other).get(), &equal)) && equal);
+    const auto comparable = query<IClone>(colormap1);
+    return !colormap1 || !colormap2 || (comparable && SUCCEEDED(comparable->IsEqual(query<IClone>(colormap2).get(), &equal)) && equal);
 }
 
 }

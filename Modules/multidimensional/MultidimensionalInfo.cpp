@@ -12,7 +12,7 @@ const RegisterClass<MultidimensionalInfo> registration{CLSID_MultidimensionalInf
 }
 
 MultidimensionalInfo::MultidimensionalInfo(const MultidimensionalInfo& other)
-    : PersistentObject(), variables(other.variables), global(cloneOf(other.global)), layout(other.layout), isChanged(other.isChanged) {
+    : PersistentObject(), variables(other.variables), globals(cloneOf(other.globals)), layout(other.layout), isChanged(other.isChanged) {
     for (auto& variable : variables) {
         variable.value.description = cloneOf(variable.value.description);
         for (auto& dimension : variable.value.dimensions)
@@ -21,7 +21,7 @@ MultidimensionalInfo::MultidimensionalInfo(const MultidimensionalInfo& other)
 }
 
 bool MultidimensionalInfo::equals(const MultidimensionalInfo& other) const {
-    if (layout != other.layout || variables.size() != other.variables.size() || !sameField(global, other.global)) return false;
+    if (layout != other.layout || variables.size() != other.variables.size() || !sameField(globals, other.globals)) return false;
     for (size_t i = 0; i < variables.size(); ++i) {
         const auto &a = variables[i], &b = other.variables[i];
         if (a.name != b.name || !sameField(a.value.description, b.value.description)
@@ -40,7 +40,7 @@ bool MultidimensionalInfo::equals(const MultidimensionalInfo& other) const {
 HRESULT MultidimensionalInfo::save(IStream* stream) const {
     RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
     RETURN_IF_FAILED(HxStreamWrite(stream, layout));
-    RETURN_IF_FAILED(writeField(stream, global));
+    RETURN_IF_FAILED(writeField(stream, globals));
     RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(variables.size())));
     for (const auto& variable : variables) {
         RETURN_IF_FAILED(HxStreamWrite(stream, String(variable.name)));
@@ -61,8 +61,8 @@ HRESULT MultidimensionalInfo::load(IStream* stream) {
     RETURN_IF_FAILED(HxStreamRead(stream, version));
     if (version != 1) return E_FAIL;
     RETURN_IF_FAILED(HxStreamRead(stream, layout));
-    RETURN_IF_FAILED(readField(stream, global));
-    if (!global) RETURN_IF_FAILED(newSet(global));
+    RETURN_IF_FAILED(readField(stream, globals));
+    if (!globals) RETURN_IF_FAILED(newSet(globals));
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     for (uint32_t i = 0; i < count; ++i) {
         String name;
@@ -248,7 +248,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
 }
 
 HRESULT MultidimensionalInfo::get_GlobalProperties(IPropertySet** properties) {
-    return global.copyTo(properties);
+    return globals.copyTo(properties);
 }
 HRESULT MultidimensionalInfo::get_Layout(int32_t* value) { return answer(layout, value); }
 HRESULT MultidimensionalInfo::put_Layout(int32_t value) { layout = value; return S_OK; }
@@ -275,7 +275,7 @@ HRESULT MultidimensionalInfo::SerializeJSONObject(IPropertySet*, IJSONObjectEx* 
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONArray, list));
         RETURN_IF_FAILED(json->PutValue(L"layout"_bstr, Variant(layout)));
-        RETURN_IF_FAILED(converter->WriteObject(json, L"properties"_bstr, global.get()));
+        RETURN_IF_FAILED(converter->WriteObject(json, L"properties"_bstr, globals.get()));
         for (const auto& variable : variables) {
             ComPtr<IJSONObjectEx> entry;
             ComPtr<IJSONArray> dimensions;
@@ -284,13 +284,13 @@ HRESULT MultidimensionalInfo::SerializeJSONObject(IPropertySet*, IJSONObjectEx* 
             RETURN_IF_FAILED(entry->PutString(L"name"_bstr, variable.name));
             RETURN_IF_FAILED(converter->WriteObject(entry.get(), L"description"_bstr, variable.value.description.get()));
             for (const auto& dimension : variable.value.dimensions) {
-                ComPtr<IJSONObjectEx> part;
-                RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, part));
-                RETURN_IF_FAILED(part->PutString(L"name"_bstr, dimension.name));
-                RETURN_IF_FAILED(converter->WriteObject(part.get(), L"properties"_bstr, dimension.value.properties.get()));
-                RETURN_IF_FAILED(converter->WriteObject(part.get(), L"minimum"_bstr, dimension.value.minimum.get()));
-                RETURN_IF_FAILED(converter->WriteObject(part.get(), L"maximum"_bstr, dimension.value.maximum.get()));
-                RETURN_IF_FAILED(dimensions->AddObject(part.get()));
+                ComPtr<IJSONObjectEx> innerEntry;
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, innerEntry));
+                RETURN_IF_FAILED(innerEntry->PutString(L"name"_bstr, dimension.name));
+                RETURN_IF_FAILED(converter->WriteObject(innerEntry.get(), L"properties"_bstr, dimension.value.properties.get()));
+                RETURN_IF_FAILED(converter->WriteObject(innerEntry.get(), L"minimum"_bstr, dimension.value.minimum.get()));
+                RETURN_IF_FAILED(converter->WriteObject(innerEntry.get(), L"maximum"_bstr, dimension.value.maximum.get()));
+                RETURN_IF_FAILED(dimensions->AddObject(innerEntry.get()));
             }
             RETURN_IF_FAILED(entry->PutArray(L"dimensions"_bstr, dimensions.get()));
             RETURN_IF_FAILED(list->AddObject(entry.get()));
@@ -340,16 +340,16 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
             return S_OK;
         };
         json->GetLong(L"layout"_bstr, &newInfo.layout, nullptr);
-        RETURN_IF_FAILED(readSet(json, L"properties"_bstr, newInfo.global));
+        RETURN_IF_FAILED(readSet(json, L"properties"_bstr, newInfo.globals));
         RETURN_IF_FAILED(eachObject(json, L"variables"_bstr, [&](IJSONObject* entry, const BString& name) -> HRESULT {
             Variable variable;
             RETURN_IF_FAILED(readSet(entry, L"description"_bstr, variable.description));
-            RETURN_IF_FAILED(eachObject(entry, L"dimensions"_bstr, [&](IJSONObject* part, const BString& dimensionName) -> HRESULT {
+            RETURN_IF_FAILED(eachObject(entry, L"dimensions"_bstr, [&](IJSONObject* innerEntry, const BString& dimensionName) -> HRESULT {
                 Dimension dimension;
                 std::vector<Range> ranges;
-                RETURN_IF_FAILED(readSet(part, L"properties"_bstr, dimension.properties));
-                RETURN_IF_FAILED(readValues(part, L"minimum"_bstr, dimension.minimum));
-                RETURN_IF_FAILED(readValues(part, L"maximum"_bstr, dimension.maximum));
+                RETURN_IF_FAILED(readSet(innerEntry, L"properties"_bstr, dimension.properties));
+                RETURN_IF_FAILED(readValues(innerEntry, L"minimum"_bstr, dimension.minimum));
+                RETURN_IF_FAILED(readValues(innerEntry, L"maximum"_bstr, dimension.maximum));
                 if (!dimension.minimum || dimension.ranges(ranges) < 0) return E_FAIL;
                 variable.dimensions.set(dimensionName, std::move(dimension));
                 return S_OK;

@@ -11,7 +11,7 @@ class MultidimensionalInfo final
 public:
     static constexpr GUID classId = CLSID_MultidimensionalInfo;
 
-    MultidimensionalInfo() { HxCreateInstance(CLSID_PropertySet, global); }
+    MultidimensionalInfo() { HxCreateInstance(CLSID_PropertySet, globals); }
     MultidimensionalInfo(const MultidimensionalInfo& other);
     MultidimensionalInfo& operator=(MultidimensionalInfo&&) = default;
     bool equals(const MultidimensionalInfo& other) const;
@@ -68,7 +68,7 @@ private:
     static HRESULT mergeVariable(Variable& variable, IMultidimensionalInfo* other, const wchar_t* otherName, bool unite);
 
     Variables variables;
-    ComPtr<IPropertySet> global;
+    ComPtr<IPropertySet> globals;
     int32_t layout = 1;
     bool isChanged = false;
 };

@@ -14,7 +14,7 @@ namespace geometry = boost::geometry;
 using TreePoint = geometry::model::point<double, 2, geometry::cs::cartesian>;
 using Tree = geometry::index::rtree<std::pair<TreePoint, float>, geometry::index::quadratic<16>>;
 
-constexpr size_t maxAtOnce = 30'000;  // sites; the triangles take 600 bytes for each, on every thread
+constexpr size_t maxSites = 30'000;  // triangulated at once, which takes 600 bytes for each, on every thread
 
 // A rectangle and the sites in it.
 struct Tile {
@@ -23,7 +23,7 @@ struct Tile {
 };
 
 void split(const Tile& tile, std::vector<Tile>& tiles) {
-    if (tile.sites.size() <= maxAtOnce) return tiles.push_back(tile);
+    if (tile.sites.size() <= maxSites) return tiles.push_back(tile);
     const auto [left, right] = std::ranges::minmax(tile.sites, {}, &Site::x);
     const auto [bottom, top] = std::ranges::minmax(tile.sites, {}, &Site::y);
     const bool isWide = right.x - left.x > top.y - bottom.y;
@@ -64,12 +64,12 @@ HRESULT GroundSurface::Collect(LasFile& cloud, ITrackCancel* tracker) {
         }
     }));
     if (!hasGround) return E_FAIL;
-    takeRimsOfGaps();
+    addRimSites();
     return S_OK;
 }
 
 // A point with eight known neighbours is in no triangle that extends into a gap, so only the others become sites.
-void GroundSurface::takeRimsOfGaps() {
+void GroundSurface::addRimSites() {
     for (int32_t row = 0; row < rows; ++row)
         for (int32_t column = 0; column < columns; ++column) {
             const float z = Row(row)[column];
@@ -118,7 +118,7 @@ HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
 
 HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
     if (std::ranges::none_of(heights, [](float z) { return std::isnan(z); })) return S_OK;
-    for (size_t oldCount = SIZE_MAX; sites.size() > maxAtOnce && sites.size() < oldCount / 2;) {
+    for (size_t oldCount = SIZE_MAX; sites.size() > maxSites && sites.size() < oldCount / 2;) {
         oldCount = sites.size();
         RETURN_IF_FAILED(fillSmallGaps(tracker));
     }

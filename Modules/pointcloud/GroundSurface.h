@@ -23,7 +23,7 @@ private:
     // x and y are measured from the centre of the extent.
     double xOf(int32_t column) const { return (column + 0.5) * cellWidth - width / 2; }
     double yOf(int32_t row) const { return height / 2 - (row + 0.5) * cellHeight; }
-    void takeRimsOfGaps();
+    void addRimSites();
     // Calls visit(x, y, height) for each cell without a height whose centre lies in the box.
     template <class Visitor> HRESULT forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Visitor&& visit);
     HRESULT fillSmallGaps(ITrackCancel* tracker);  // keeps only the sites that the remaining gaps need

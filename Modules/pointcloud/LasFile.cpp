@@ -90,13 +90,13 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
     recordLength = 20;
 
     String name = path;
-    std::error_code none;
-    replaced.clear();
-    if (std::filesystem::is_regular_file(ExactHostPath(path), none)) {
-        replaced = std::filesystem::canonical(ExactHostPath(path), none);  // a link stays one
-        if (access(replaced.c_str(), W_OK) != 0) return diskFailure();
-        name = GenerateFileName(String(replaced.parent_path().c_str()), L"new_", L".tmp");
-        CreateWithPermissionsOf(ExactHostPath(name), replaced);
+    std::error_code ignored;
+    oldFile.clear();
+    if (std::filesystem::is_regular_file(ExactHostPath(path), ignored)) {
+        oldFile = std::filesystem::canonical(ExactHostPath(path), ignored);  // a link stays one
+        if (access(oldFile.c_str(), W_OK) != 0) return diskFailure();
+        name = GenerateFileName(String(oldFile.parent_path().c_str()), L"new_", L".tmp");
+        CreateWithPermissionsOf(ExactHostPath(name), oldFile);
     }
     file = std::make_unique<File>(name);
     if (!file->Open(0, 0, 0, 0, 0)) {
@@ -148,7 +148,7 @@ HRESULT LasFile::Append(std::span<const WKSPointZ> points) {
 HRESULT LasFile::Finish() {
     if (state != Creating) return E_UNEXPECTED;
     if (failure >= 0) failure = writeHeader();
-    if (failure >= 0 && !(file->Close() && (replaced.empty() || RenameOver(ExactHostPath(file->GetPath()), replaced))))
+    if (failure >= 0 && !(file->Close() && (oldFile.empty() || RenameOver(ExactHostPath(file->GetPath()), oldFile))))
         failure = diskFailure();
     const HRESULT result = failure;
     if (result >= 0) state = Closed;  // the file stays

@@ -49,7 +49,7 @@ private:
 
     enum { Closed, Creating, Opened } state = Closed;
     std::unique_ptr<File> file;
-    std::filesystem::path replaced;  // the old file, until the new one is complete; otherwise empty
+    std::filesystem::path oldFile;  // until the new one is complete; otherwise empty
     HRESULT failure = S_OK;  // of writing
     OGRSpatialReference reference;
     double step[3] = {0.001, 0.001, 0.001}, offset[3] = {};

@@ -84,21 +84,21 @@ cv::Mat morphed(const cv::Mat& from, cv::MorphTypes operation, const cv::Mat& wi
 }
 
 // The lowest heights in cells that are wider by this factor.
-cv::Mat coarser(const cv::Mat& heights, int times) {
-    cv::Mat result = morphed(heights, cv::MORPH_ERODE, cv::Mat::ones(times, times, CV_8U), {0, 0});
-    cv::resize(result, result, {(heights.cols + times - 1) / times, (heights.rows + times - 1) / times}, 0, 0, cv::INTER_NEAREST);
+cv::Mat coarser(const cv::Mat& heights, int factor) {
+    cv::Mat result = morphed(heights, cv::MORPH_ERODE, cv::Mat::ones(factor, factor, CV_8U), {0, 0});
+    cv::resize(result, result, {(heights.cols + factor - 1) / factor, (heights.rows + factor - 1) / factor}, 0, 0, cv::INTER_NEAREST);
     return result;
 }
 
 // The morphological opening with a round window: the highest surface that it can touch from below. A radius of 12 cells is round enough:
 // for larger windows, the cells are larger.
 cv::Mat opened(const cv::Mat& heights, int radius) {
-    const int times = (radius + 11) / 12;
-    const cv::Mat window = disk((radius + times / 2) / times), coarse = times > 1 ? coarser(heights, times) : heights;
+    const int factor = (radius + 11) / 12;
+    const cv::Mat window = disk((radius + factor / 2) / factor), coarse = factor > 1 ? coarser(heights, factor) : heights;
     cv::Mat result = morphed(morphed(coarse, cv::MORPH_ERODE, window), cv::MORPH_DILATE, window);
-    if (times == 1) return result;
+    if (factor == 1) return result;
     cv::resize(result, result, heights.size(), 0, 0, cv::INTER_LINEAR);
-    result = morphed(result, cv::MORPH_DILATE, cv::Mat::ones(2 * times + 1, 2 * times + 1, CV_8U));  // restores the edges of the surfaces
+    result = morphed(result, cv::MORPH_DILATE, cv::Mat::ones(2 * factor + 1, 2 * factor + 1, CV_8U));  // restores the edges of the surfaces
     return cv::min(result, heights);
 }
 
@@ -125,8 +125,8 @@ void removeEmbankments(const cv::Mat& heights, double cell, cv::Mat& objects) {
 }
 
 // Marks the cells of objects: those that a window lowers by more than the slope of the land explains. That is the land's rise over the
-// growth of the window, plus a fifth of its rise over the window's radius, since no hill is even. steep: the slope around each cell.
-HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, double slope, double maxRadius, ITrackCancel* tracker,
+// growth of the window, plus a fifth of its rise over the window's radius, since no hill is even. landSlope: the slope around each cell.
+HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& landSlope, double slope, double maxRadius, ITrackCancel* tracker,
                     cv::Mat& objects) {
     const int margin = std::max(1, int(footWidth / cell + 0.5)), radiusLimit = int(maxRadius / cell + 0.5);
     cv::Mat surface = heights.clone(), nextSurface(heights.size(), CV_32F), newObjects(heights.size(), CV_8U);
@@ -140,17 +140,17 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, d
         inStrips(heights, [&](const cv::Range& rows) {
             const cv::Range paddedRows(std::max(rows.start - margin, 0), std::min(rows.end + margin, heights.rows));
             const cv::Mat drop = surface.rowRange(paddedRows) - openedSurface.rowRange(paddedRows);
-            cv::Mat high = drop > step + steep.rowRange(paddedRows) * ((growth + radius / 5.0) * cell), near;
-            cv::dilate(high, near, disk(margin));
-            high |= near & (drop > foot);
-            high.rowRange(rows.start - paddedRows.start, rows.end - paddedRows.start).copyTo(newObjects.rowRange(rows));
+            cv::Mat highCells = drop > step + landSlope.rowRange(paddedRows) * ((growth + radius / 5.0) * cell), nearCells;
+            cv::dilate(highCells, nearCells, disk(margin));
+            highCells |= nearCells & (drop > foot);
+            highCells.rowRange(rows.start - paddedRows.start, rows.end - paddedRows.start).copyTo(newObjects.rowRange(rows));
         });
         if (cell < widestForWalls && radius * cell > narrowestBank) removeEmbankments(surface, cell, newObjects);
         objects |= newObjects;
         inStrips(heights, [&](const cv::Range& rows) {
             // Domes are removed layer by layer: cells that are not marked are lowered at most as much as on land five times as steep.
             cv::Mat result = nextSurface.rowRange(rows);
-            cv::max(openedSurface.rowRange(rows), surface.rowRange(rows) - steep.rowRange(rows) * (5 * growth * cell), result);
+            cv::max(openedSurface.rowRange(rows), surface.rowRange(rows) - landSlope.rowRange(rows) * (5 * growth * cell), result);
             openedSurface.rowRange(rows).copyTo(result, newObjects.rowRange(rows));
         });
     }
@@ -160,17 +160,17 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& steep, d
 
 HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITrackCancel* tracker) {
     const OGRSpatialReference& reference = file.Reference();
-    const double metres = reference.IsGeographic() ? ConvertUnits(1, norvDecimalDegrees, norvMeters)
+    const double unitLength = reference.IsGeographic() ? ConvertUnits(1, norvDecimalDegrees, norvMeters)
                           : reference.IsEmpty()    ? 1
                                                    : reference.GetLinearUnits();
-    const double heightUnit = reference.IsGeographic() ? 1 : metres;  // heights over degrees are in metres
+    const double heightUnit = reference.IsGeographic() ? 1 : unitLength;  // heights over degrees are in metres
     distance *= heightUnit;
 
     Grid grid;
     RETURN_IF_FAILED(file.Visit(tracker, [&](std::span<LasPoint> points) { for (const LasPoint& point : points) grid.include(point); }));
     if (file.Count() == 0) return S_OK;
-    grid.createCells(double(file.Count()), 1 / metres);
-    const double cell = grid.cell * metres;
+    grid.createCells(double(file.Count()), 1 / unitLength);
+    const double cell = grid.cell * unitLength;
     const auto heightOf = [&](const LasPoint& point) { return float((point.z - grid.low.z) * heightUnit); };
     RETURN_IF_FAILED(file.Visit(tracker, [&](std::span<LasPoint> points) {
         for (const LasPoint& point : points) {
@@ -187,27 +187,27 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     heights = grid.lowest - land;
     heights.setTo(FLT_MAX, gaps);
     // For coordinates in degrees, the distance does not depend on the cell size: cells of 30 m have deep natural pits.
-    const double depth = std::max(distance, reference.IsGeographic() ? 3 * cell : 0);
-    heights = withoutGaps(fillPits(heights, float(depth), float(std::min(depth / 5, 0.3))) + land, gaps);
+    const double pitDepth = std::max(distance, reference.IsGeographic() ? 3 * cell : 0);
+    heights = withoutGaps(fillPits(heights, float(pitDepth), float(std::min(pitDepth / 5, 0.3))) + land, gaps);
 
     const double slope = method == GroundMethod::Conservative ? 0.1 : method == GroundMethod::Aggressive ? 0.3 : 0.15;  // the paper's
     // A window of more than two fifths of the site finds no ground to compare with on either side.
-    const double maxRadius = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * metres / 2.5) / 2;
+    const double maxRadius = std::min(largestBuilding, std::min(grid.high.x - grid.low.x, grid.high.y - grid.low.y) * unitLength / 2.5) / 2;
 
     // The slope of the land determines what is an object, and vice versa: with cells of 4 m, this soon converges.
-    const int times = std::max(1, int(4 / cell));
-    const cv::Mat coarse = coarser(heights, times);
-    cv::Mat objects, steep = cv::Mat::zeros(coarse.size(), CV_32F);
+    const int factor = std::max(1, int(4 / cell));
+    const cv::Mat coarse = coarser(heights, factor);
+    cv::Mat objects, landSlope = cv::Mat::zeros(coarse.size(), CV_32F);
     for (int round = 0; round < 3; ++round) {
-        RETURN_IF_FAILED(findObjects(coarse, cell * times, steep, slope, maxRadius, tracker, objects));
+        RETURN_IF_FAILED(findObjects(coarse, cell * factor, landSlope, slope, maxRadius, tracker, objects));
         land = withoutGaps(coarse, objects);
-        steep = average(steepness(land, cell * times), largestBuilding / (cell * times));
+        landSlope = average(steepness(land, cell * factor), largestBuilding / (cell * factor));
     }
-    cv::resize(steep, steep, heights.size(), 0, 0, cv::INTER_LINEAR);
-    cv::resize(average(land, largestBuilding / 2 / (cell * times)), land, heights.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(landSlope, landSlope, heights.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(average(land, largestBuilding / 2 / (cell * factor)), land, heights.size(), 0, 0, cv::INTER_LINEAR);
     heights -= land;  // on a hillside the ground above a house would hide it from the windows
 
-    RETURN_IF_FAILED(findObjects(heights, cell, steep, slope, maxRadius, tracker, objects));
+    RETURN_IF_FAILED(findObjects(heights, cell, landSlope, slope, maxRadius, tracker, objects));
     const cv::Mat ground = withoutGaps(heights, objects | gaps) + land;
     cv::Mat tolerance(ground.size(), CV_32F, cv::Scalar(distance));
     if (distance < 10)  // the feet of walls would lift what they surround; cells of more than 3 m show hills as steep as walls

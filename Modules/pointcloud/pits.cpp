@@ -100,10 +100,10 @@ bool isEven(const cv::Mat& lows, float unevenness) {
     std::vector<float> down, across;
     for (int y = step; y < lows.rows; ++y)
         for (int x = step; x < lows.cols; ++x) {
-            const float here = lows.at<float>(y, x), above = lows.at<float>(y - step, x), left = lows.at<float>(y, x - step);
-            if (std::max({here, above, left}) == FLT_MAX) continue;
-            down.push_back(here - above);
-            across.push_back(here - left);
+            const float height = lows.at<float>(y, x), above = lows.at<float>(y - step, x), left = lows.at<float>(y, x - step);
+            if (std::max({height, above, left}) == FLT_MAX) continue;
+            down.push_back(height - above);
+            across.push_back(height - left);
         }
     if (down.empty()) return false;
     const float slopeDown = median(down), slopeAcross = median(across);

@@ -97,8 +97,8 @@ constexpr TextProperty textProperties[]{
 };
 
 Json parse(const std::string& text) {
-    constexpr int deepest = 64;
-    const auto check = [](int depth, Json::parse_event_t, Json&) { return depth <= deepest ? true : throw ComError(RASTER_E_OPEN); };
+    constexpr int maxDepth = 64;
+    const auto check = [](int depth, Json::parse_event_t, Json&) { return depth <= maxDepth ? true : throw ComError(RASTER_E_OPEN); };
     Json json = Json::parse(text, check, false);
     return json.is_object() ? json : throw ComError(RASTER_E_OPEN);
 }
@@ -107,9 +107,9 @@ const Json& at(const Json& root, std::string_view path) {
     static const Json nullValue;
     const Json* json = &root;
     while (!path.empty()) {
-        const std::string step(path.substr(0, path.find('/')));
-        path.remove_prefix(std::min(step.size() + 1, path.size()));
-        const auto found = json->find(step);
+        const std::string key(path.substr(0, path.find('/')));
+        path.remove_prefix(std::min(key.size() + 1, path.size()));
+        const auto found = json->find(key);
         if (!json->is_object() || found == json->end()) return nullValue;
         json = &*found;
     }
@@ -265,8 +265,8 @@ std::string descriptionIn(const std::string& file) {
 }
 
 // An image has one band, as the radar sent and received, or one for each polarisation that the catalogue lists.
-std::vector<ImageBand> bandsOf(const std::string& file, const std::string& sentAndReceived, const Json& polarisations) {
-    std::vector<ImageBand> bands{{sentAndReceived, file}};
+std::vector<ImageBand> bandsOf(const std::string& file, const std::string& radarPolarisation, const Json& polarisations) {
+    std::vector<ImageBand> bands{{radarPolarisation, file}};
     if (!polarisations.is_array() || polarisations.size() < 2) return bands;
     const GDALDatasetUniquePtr image = openImage(file);
     if (!image || size_t(image->GetRasterCount()) != polarisations.size()) return bands;
@@ -300,16 +300,16 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image) {
         }
         if (at(item, "properties/constellation").is_null()) data->SetText(L"SAR_Product_MissionId", L"Capella");
         const Json &id = at(item, "id"), &polarisations = at(item, "properties/sar:polarizations");
-        std::string band = textOf(at(product, "collect/radar/transmit_polarization"));
-        band += textOf(at(product, "collect/radar/receive_polarization"));
+        std::string polarisation = textOf(at(product, "collect/radar/transmit_polarization"));
+        polarisation += textOf(at(product, "collect/radar/receive_polarization"));
         data->SetText(L"SAR_Product_ID", String((id.is_string() ? textOf(id) : FileOf(stem)).c_str()));
-        data->SetText(L"SAR_Product_Polarisations", String((polarisations.is_array() ? textOf(polarisations) : band).c_str()));
+        data->SetText(L"SAR_Product_Polarisations", String((polarisations.is_array() ? textOf(polarisations) : polarisation).c_str()));
         writeRecords(*data, product, item);
 
         const String type(textOf(at(product, "product_type")).c_str());
         const bool isComplex = textOf(at(product, "collect/image/data_type")).starts_with("C");
         image = {RadarMission::Capella,
-                 MakeImageSource(bandsOf(file, band, polarisations), {}),
+                 MakeImageSource(bandsOf(file, polarisation, polarisations), {}),
                  String(),
                  type,
                  isComplex ? String() : String(L"Amplitude"),

@@ -85,22 +85,22 @@ constexpr RadarProperty properties[]{
 };
 
 void writeMission(RadarSupportData& data, const std::string& satellite) {
-    const size_t number = satellite.find("-X");
-    const bool isKnown = number == satellite.npos || std::atoi(satellite.c_str() + number + 2) <= 16;
+    const size_t suffix = satellite.find("-X");
+    const bool isKnown = suffix == satellite.npos || std::atoi(satellite.c_str() + suffix + 2) <= 16;
     data.SetText(L"SAR_Product_MissionId", isKnown ? String(satellite.c_str()) : String(L"ICEYE"));
 }
 
 void writeConversion(RadarSupportData& data, const pugi::xml_node& root) {
     std::vector<RadarRecord> list;
-    if (const pugi::xml_node block = root.child("GRSR_Coefficients")) {
+    if (const pugi::xml_node coefficients = root.child("GRSR_Coefficients")) {
         std::map<int, std::string> values;
         std::string text;
-        for (const pugi::xml_node& coefficient : block.children("coefficient"))
+        for (const pugi::xml_node& coefficient : coefficients.children("coefficient"))
             values[coefficient.child("number").text().as_int()] = TextAt(coefficient, "value");
         for (const auto& [number, value] : values) text += value + " ";
         list.emplace_back()
-            .Text("azimuthTime", TextAt(block, "zero_doppler_time"))
-            .Text("gr0", TextAt(block, "ground_range_origin"))
+            .Text("azimuthTime", TextAt(coefficients, "zero_doppler_time"))
+            .Text("gr0", TextAt(coefficients, "ground_range_origin"))
             .Text("grsrCoefficients", text)
             .Text("slantRangeTime", TextAt(root, "first_pixel_time"))
             .Text("sr0", TextAt(root, "slant_range_to_first_pixel"));
@@ -146,7 +146,7 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
         if (!document) return S_FALSE;  // an image without metadata, or one that only has such a name
         const pugi::xml_node root = document->document_element();
         if (EndsWith(file, ".xml")) file = PathInside(FolderOf(file), "", TextAt(root, "product_file"));
-        const std::string band = TextAt(root, "polarization");
+        const std::string polarisation = TextAt(root, "polarization");
         const String level(TextAt(root, "product_level").c_str());
 
         const auto data = makeObject<RadarSupportData>();
@@ -154,9 +154,9 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
         writeMission(*data, TextAt(root, "satellite_name"));
         writeConversion(*data, root);
         writeIncidence(*data, root);
-        ImageBand pixels{band, file};
+        ImageBand pixels{polarisation, file};
         if (EndsWith(file, ".h5")) {
-            ProductFileExists(file);
+            ProductFileExists(file);  // tells the FileTracker: it would not recognise the names below
             pixels.file = "HDF5:\"" + file + "\"://s_i";
             pixels.imaginaryFile = "HDF5:\"" + file + "\"://s_q";
         }

@@ -49,8 +49,8 @@ bool areLatitudes(const GDALMDArray& array) {
 }
 
 // Dimensions without names of their own ("dim1") may be different ones in two arrays.
-bool isSame(const GDALDimension& one, const GDALDimension& other) {
-    return one.GetFullName().starts_with("/") && one.GetFullName() == other.GetFullName();
+bool isSame(const GDALDimension& a, const GDALDimension& b) {
+    return a.GetFullName().starts_with("/") && a.GetFullName() == b.GetFullName();
 }
 
 // The factor from the unit of an axis to that of the spatial reference. Satellite projections use viewing angles. Other units are

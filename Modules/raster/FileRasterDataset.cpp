@@ -481,9 +481,9 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(answer(nullptr, copy));
         const auto folder = query<IFileRasterWorkspace>(target);
-        norvWorkspaceType kind = norvWorkspaceFolder;
-        if (target) target->get_Type(&kind);
-        const bool isForFolder = file && copyName && folder && kind == norvWorkspaceFolder;
+        norvWorkspaceType workspaceType = norvWorkspaceFolder;
+        if (target) target->get_Type(&workspaceType);
+        const bool isForFolder = file && copyName && folder && workspaceType == norvWorkspaceFolder;
         const String path = isForFolder ? pathIn(target, copyName) : String();
         const GdalFormat* const output = formatOfName(path);
         int32_t count = 0;  // of slices

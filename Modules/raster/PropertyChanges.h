@@ -19,8 +19,8 @@ public:
 
 private:
     struct Order {  // the dataset first: the list of all bands' properties is one of its own properties
-        bool operator()(const std::pair<int32_t, String>& one, const std::pair<int32_t, String>& other) const {
-            return one.first != other.first ? one.first < other.first : CompareNoCase(one.second, other.second) < 0;
+        bool operator()(const std::pair<int32_t, String>& a, const std::pair<int32_t, String>& b) const {
+            return a.first != b.first ? a.first < b.first : CompareNoCase(a.second, b.second) < 0;
         }
     };
     std::set<std::pair<int32_t, String>, Order> names;

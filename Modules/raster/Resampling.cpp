@@ -163,14 +163,14 @@ template <class T, class Sampler>
 void run(const Source& source, const Sampler& sampler, const SamplePoints& points, const PixelPlane& target, size_t first) {
     uint8_t flags[512];
     T* pixel = target.as<T>() + first * target.values;
-    for (int32_t done = 0; done < points.count;) {
-        const int32_t count = std::min<int32_t>(points.count - done, sizeof flags);
+    for (int32_t start = 0; start < points.count;) {
+        const int32_t count = std::min<int32_t>(points.count - start, sizeof flags);
         for (int32_t i = 0; i < count; ++i, pixel += target.values) {
-            const double x = points.x[done + i] + samplingShift, y = points.y[done + i] + samplingShift;
+            const double x = points.x[start + i] + samplingShift, y = points.y[start + i] + samplingShift;
             flags[i] = source.contains(x, y) && sampler(x, y, pixel);
         }
-        if (target.mask) writeMaskFlags(target.mask, first + size_t(done), flags, size_t(count));
-        done += count;
+        if (target.mask) writeMaskFlags(target.mask, first + size_t(start), flags, size_t(count));
+        start += count;
     }
 }
 
@@ -190,15 +190,15 @@ template <class T> void takeNearest(const PixelPlane source, const SamplePoints&
     constexpr int32_t batchSize = 512;
     int64_t pixels[batchSize];
     uint8_t flags[batchSize];
-    for (int32_t done = 0; done < points.count; done += batchSize) {
-        const int32_t count = std::min(points.count - done, batchSize);
-        const size_t start = first + size_t(done);
+    for (int32_t firstPoint = 0; firstPoint < points.count; firstPoint += batchSize) {
+        const int32_t count = std::min(points.count - firstPoint, batchSize);
+        const size_t firstTarget = first + size_t(firstPoint);
         const T* const from = source.as<T>();
-        T* const to = target.as<T>() + start;
-        findPixels(points.x + done, points.y + done, count, source.width, source.height, pixels, flags);
+        T* const to = target.as<T>() + firstTarget;
+        findPixels(points.x + firstPoint, points.y + firstPoint, count, source.width, source.height, pixels, flags);
         for (int32_t i = 0; i < count; ++i)
             if (flags[i] &= source.isValid(size_t(pixels[i]))) to[i] = from[pixels[i]];
-        if (target.mask) writeMaskFlags(target.mask, start, flags, size_t(count));
+        if (target.mask) writeMaskFlags(target.mask, firstTarget, flags, size_t(count));
     }
 }
 

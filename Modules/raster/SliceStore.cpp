@@ -140,17 +140,17 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
                || array->GetTotalElementsCount() == 0;
     });
     if (arrays.empty()) return S_FALSE;
-    const GDALMDArray& main = findMain(arrays, axes);
-    const FileAxes::Grid grid = axes.FindGrid(main);
-    const bool isSingle = arrays.size() == 1 && main.GetDimensionCount() == 2;
+    const GDALMDArray& mainArray = findMain(arrays, axes);
+    const FileAxes::Grid grid = axes.FindGrid(mainArray);
+    const bool isSingle = arrays.size() == 1 && mainArray.GetDimensionCount() == 2;
     newStore->isImage = isSingle && part.empty() && grid.y < grid.x;
     if (newStore->isImage && isGeoreferenced) return S_FALSE;
     Variable mainVariable;
-    if (const HRESULT status = newStore->readGrid(main, axes, mainVariable); status != S_OK) return status;
+    if (const HRESULT status = newStore->readGrid(mainArray, axes, mainVariable); status != S_OK) return status;
     if (!traitsOf(newStore->format).hasVariables && !(grid.isMap && mainVariable.isEven)) return S_FALSE;  // HDF5 can contain anything
     const bool isMap = grid.isMap || (grid.isPlain && mainVariable.isEven),
                isUpright = newStore->isImage && !mainVariable.isEven && mainVariable.isBottomUp == newStore->isFlippedByGdal();
-    if (isSingle && !isMap && !part.empty()) part = nameInstead(part, main);
+    if (isSingle && !isMap && !part.empty()) part = nameInstead(part, mainArray);
     if (isSingle && (!isMap || isUpright)) return S_FALSE;
     for (const auto& array : arrays) RETURN_IF_FAILED(newStore->add(array, axes));
     if (newStore->variables.empty()) return S_FALSE;
@@ -161,16 +161,16 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::string& par
     return S_OK;
 }
 
-HRESULT SliceStore::readGrid(const GDALMDArray& main, FileAxes& axes, Variable& mainVariable) {
-    const FileAxes::Grid grid = axes.FindGrid(main);
-    const GUInt64 width = main.GetDimensions()[grid.x]->GetSize(), height = main.GetDimensions()[grid.y]->GetSize();
+HRESULT SliceStore::readGrid(const GDALMDArray& mainArray, FileAxes& axes, Variable& mainVariable) {
+    const FileAxes::Grid grid = axes.FindGrid(mainArray);
+    const GUInt64 width = mainArray.GetDimensions()[grid.x]->GetSize(), height = mainArray.GetDimensions()[grid.y]->GetSize();
     if (width > INT32_MAX || height > INT32_MAX) return S_FALSE;
     columns = int32_t(width);
     rows = int32_t(height);
-    const auto block = main.GetBlockSize();
+    const auto block = mainArray.GetBlockSize();
     blockColumns = int32_t(block[grid.x] ? std::min(block[grid.x], width) : width);
     blockRows = int32_t(std::min<GUInt64>(block[grid.y] ? block[grid.y] : 128, height));
-    return locate(main, axes, mainVariable, place, centres);
+    return locate(mainArray, axes, mainVariable, place, centres);
 }
 
 HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& georeferencing,

@@ -96,7 +96,7 @@ private:
     };
 
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
-    HRESULT readGrid(const GDALMDArray& main, FileAxes& axes, Variable& mainVariable);  // for all variables
+    HRESULT readGrid(const GDALMDArray& mainArray, FileAxes& axes, Variable& mainVariable);  // for all variables
     HRESULT locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& georeferencing,
                    FileAxes::Centres& arrayCentres) const;  // S_FALSE: the array has another size
     bool isOnGrid(const WKSEnvelope& native) const;

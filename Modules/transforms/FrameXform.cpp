@@ -45,10 +45,10 @@ struct Distortion {
         constexpr double step = 1;  // micrometre
         WKSPoint point = film;
         for (int round = 0; round < 50; ++round) {
-            const WKSPoint here = applied(point), right = applied({point.x + step, point.y}), up = applied({point.x, point.y + step});
-            const double xx = (right.x - here.x) / step, yx = (right.y - here.y) / step, xy = (up.x - here.x) / step,
-                         yy = (up.y - here.y) / step;
-            const double determinant = xx * yy - xy * yx, dx = film.x - here.x, dy = film.y - here.y;
+            const WKSPoint centre = applied(point), right = applied({point.x + step, point.y}), up = applied({point.x, point.y + step});
+            const double xx = (right.x - centre.x) / step, yx = (right.y - centre.y) / step, xy = (up.x - centre.x) / step,
+                         yy = (up.y - centre.y) / step;
+            const double determinant = xx * yy - xy * yx, dx = film.x - centre.x, dy = film.y - centre.y;
             const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
             point = {point.x + move.x, point.y + move.y};

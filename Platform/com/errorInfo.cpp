@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr size_t MostEntries = 1000;
+constexpr size_t MaxEntries = 1000;
 
 struct Entry { HRESULT code; GUID iid; String source, message; };
 
@@ -75,7 +75,7 @@ public:
     HRESULT Add(HRESULT code, int32_t, BSTR source, const GUID& iid, BSTR message) override {
         try {
             list.push_front({code, iid, source, message});
-            if (list.size() > MostEntries) list.pop_back();
+            if (list.size() > MaxEntries) list.pop_back();
         } catch (const std::bad_alloc&) {}  // the caller's error code matters more than its entry
         return code;
     }

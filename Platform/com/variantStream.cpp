@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr uint32_t MostDimensions = 16;
+constexpr uint32_t MaxDimensions = 16;
 constexpr int DeepestNesting = 200;  // values in arrays in values: corrupt data must not exhaust the stack
 
 HRESULT writeValue(IStream* stream, VARTYPE type, const void* value, bool skipObjects) {
@@ -67,8 +67,8 @@ HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY** result, bool skipOb
     RETURN_IF_FAILED(HxStreamRead(stream, dimensions));
     if (dimensions == 0) return S_OK;
     const size_t elementSize = VariantValueSize(type);
-    if (dimensions > MostDimensions || !elementSize) return E_FAIL;
-    SAFEARRAYBOUND bounds[MostDimensions];
+    if (dimensions > MaxDimensions || !elementSize) return E_FAIL;
+    SAFEARRAYBOUND bounds[MaxDimensions];
     size_t size = HasOwningElements(type) ? 1 : elementSize;  // the minimum size of an element in the stream
     for (uint32_t d = 0; d < dimensions; ++d) {
         RETURN_IF_FAILED(HxStreamRead(stream, bounds[d].cElements));

@@ -309,31 +309,31 @@ bool VFileNGInline::UpdateRecord(int32_t number, const void* bytes, int32_t leng
 }
 
 bool VFileNGInline::CompactFile(bool) {
-    State& old = *state;
-    old.error = 0;
-    if (!old.isOpen()) { old.error = notOpen; return false; }
-    if (old.mode != 1) { old.error = accessDenied; return false; }
-    const std::string name = HostPath(old.path), newPath = name + ".new";
-    State compact;
+    State& oldState = *state;
+    oldState.error = 0;
+    if (!oldState.isOpen()) { oldState.error = notOpen; return false; }
+    if (oldState.mode != 1) { oldState.error = accessDenied; return false; }
+    const std::string name = HostPath(oldState.path), newPath = name + ".new";
+    State copy;
     unlink(newPath.c_str());  // left by an interrupted compaction; O_EXCL would fail
-    bool done = compact.make(newPath, old.records, O_EXCL);
+    bool isComplete = copy.make(newPath, oldState.records, O_EXCL);
     std::vector<uint8_t> bytes;
-    for (int32_t number = 1; done && number <= old.records; ++number) {
-        if (!old.readWhole(number, bytes)) {  // a damaged record is not discarded silently
-            old.error = readFailed;
-            done = false;
-        } else if (!bytes.empty()) done = compact.store(number, bytes.data(), uint32_t(bytes.size()));
+    for (int32_t number = 1; isComplete && number <= oldState.records; ++number) {
+        if (!oldState.readWhole(number, bytes)) {  // a damaged record is not discarded silently
+            oldState.error = readFailed;
+            isComplete = false;
+        } else if (!bytes.empty()) isComplete = copy.store(number, bytes.data(), uint32_t(bytes.size()));
     }
-    done = done && (fsync(compact.file) == 0 || compact.fail(writeFailed)) && (RenameOver(newPath, name) || compact.fail(writeFailed));
-    if (!done) {
-        if (!old.error) old.error = compact.error;
-        compact.close();
+    isComplete = isComplete && (fsync(copy.file) == 0 || copy.fail(writeFailed)) && (RenameOver(newPath, name) || copy.fail(writeFailed));
+    if (!isComplete) {
+        if (!oldState.error) oldState.error = copy.error;
+        copy.close();
         unlink(newPath.c_str());
         return false;
     }
-    old.close();
-    compact.path = old.path;
-    std::swap(old, compact);
+    oldState.close();
+    copy.path = oldState.path;
+    std::swap(oldState, copy);
     return true;
 }
 

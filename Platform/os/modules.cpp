@@ -62,7 +62,7 @@ namespace {
 struct Resources {
     std::shared_mutex mutex;
     std::unordered_map<HMODULE, std::span<const StringResource>> tables;
-    std::map<HMODULE, std::unordered_map<uint32_t, String>> localized;  // by the handles that LoadLocalizedRes returns
+    std::map<HMODULE, std::unordered_map<uint32_t, String>> localizedTexts;  // by the handles that LoadLocalizedRes returns
 };
 Resources& resources() {
     static Resources& forever = *new Resources;  // errors are still reported while the process ends
@@ -91,8 +91,8 @@ bool LoadStringW(HMODULE module, uint32_t id, String& text) {
             if (resource.id == id) { text = resource.text; return true; }
         }
     }
-    const auto entry = resources().localized.find(module);
-    if (entry == resources().localized.end()) return false;
+    const auto entry = resources().localizedTexts.find(module);
+    if (entry == resources().localizedTexts.end()) return false;
     const auto found = entry->second.find(id);
     if (found == entry->second.end()) return false;
     text = found->second;
@@ -115,7 +115,7 @@ HMODULE NORVLocale::LoadLocalizedRes(HMODULE module) {
     }
     const std::unique_lock lock(resources().mutex);
     const auto handle = reinterpret_cast<HMODULE>(reinterpret_cast<uintptr_t>(module) + 1);  // no module has this address
-    resources().localized[handle] = std::move(texts);
+    resources().localizedTexts[handle] = std::move(texts);
     return handle;
 }
 

@@ -95,9 +95,9 @@ int32_t encodeJpeg2000(const uint8_t* pixels, const Picture& picture, int32_t qu
     if (!codec) throw std::bad_alloc();
     Bytes bytes{out, room};
     const Stream stream = openStream(bytes, false);
-    const bool done = opj_setup_encoder(codec.get(), &options, image.get()) && opj_start_compress(codec.get(), image.get(), stream.get())
+    const bool isOk = opj_setup_encoder(codec.get(), &options, image.get()) && opj_start_compress(codec.get(), image.get(), stream.get())
                    && opj_encode(codec.get(), stream.get()) && opj_end_compress(codec.get(), stream.get());
-    return done ? int32_t(bytes.length) : 0;
+    return isOk ? int32_t(bytes.length) : 0;
 }
 
 bool decodeJpeg2000(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels) {

@@ -30,10 +30,10 @@ QvPixelBlock::QvPixelBlock(const QvPixelBlock& other) {
 
 void QvPixelBlock::create(int32_t newPlanes, int32_t newWidth, int32_t newHeight, int32_t newType) {
     if (newPlanes < 1 || newWidth < 1 || newHeight < 1 || newType < 8) throw damaged;
-    const uint64_t pixels = uint64_t(newWidth) * uint64_t(newHeight), bits = uint64_t(newType) >> 3;
+    const uint64_t pixels = uint64_t(newWidth) * uint64_t(newHeight), bitsPerPixel = uint64_t(newType) >> 3;
     const auto aligned = [](uint64_t bytes) { return (bytes + 15) & ~uint64_t(15); };
-    if (pixels > (uint64_t(1) << 40) / bits / uint64_t(newPlanes)) throw std::bad_alloc();
-    const size_t pixelPart = aligned((pixels * bits + 7) / 8);
+    if (pixels > (uint64_t(1) << 40) / bitsPerPixel / uint64_t(newPlanes)) throw std::bad_alloc();
+    const size_t pixelPart = aligned((pixels * bitsPerPixel + 7) / 8);
     const size_t plane = pixelPart + aligned((pixels + 7) / 8);
     memory.allocate(plane * newPlanes);
     maskAt = pixelPart;
@@ -79,11 +79,11 @@ void QvPixelBlock::deserialize() {
         int32_t fields[4];
         for (int32_t& field : fields) field = reader.get<int32_t>();
         const auto [newPlanes, newWidth, newHeight, newType] = fields;
-        const bool sane = newPlanes > 0 && newWidth > 0 && newHeight > 0 && newType >= 8 && newType <= 0x10000;
-        const int64_t pixels = sane ? int64_t(newWidth) * newHeight : 0, left = int64_t(reader.left());
-        if (pixels > left * 8 || !sane) throw damaged;  // before memory is allocated for pixels that cannot be there
+        const bool isPlausible = newPlanes > 0 && newWidth > 0 && newHeight > 0 && newType >= 8 && newType <= 0x10000;
+        const int64_t pixels = isPlausible ? int64_t(newWidth) * newHeight : 0, bytesLeft = int64_t(reader.left());
+        if (pixels > bytesLeft * 8 || !isPlausible) throw damaged;  // before memory is allocated for pixels that cannot be there
         const int64_t pixelPart = (pixels * (newType >> 3) + 7) / 8, maskPart = (pixels + 7) / 8;
-        if (left % (pixelPart + maskPart) || left / (pixelPart + maskPart) != newPlanes) throw damaged;
+        if (bytesLeft % (pixelPart + maskPart) || bytesLeft / (pixelPart + maskPart) != newPlanes) throw damaged;
         create(newPlanes, newWidth, newHeight, newType);
         for (int32_t plane = 0; plane < planeCount; ++plane) {
             reader.getBytes(this->pixels(plane), pixelPart);
@@ -133,14 +133,14 @@ void RasterBitmap::clearRectangle(int32_t minColumn, int32_t minRow, int32_t max
 
 bool RasterBitmap::allValid() const {
     const int64_t pixels = pixelCount();
-    const uint8_t rest = uint8_t(0xFF00 >> pixels % 8);
-    return std::all_of(bits, bits + pixels / 8, [](uint8_t byte) { return byte == 0xFF; }) && (!rest || (bits[pixels / 8] & rest) == rest);
+    const uint8_t tail = uint8_t(0xFF00 >> pixels % 8);
+    return std::all_of(bits, bits + pixels / 8, [](uint8_t byte) { return byte == 0xFF; }) && (!tail || (bits[pixels / 8] & tail) == tail);
 }
 
 bool RasterBitmap::anyValid() const {
     const int64_t pixels = pixelCount();
-    const uint8_t rest = uint8_t(0xFF00 >> pixels % 8);
-    return std::any_of(bits, bits + pixels / 8, [](uint8_t byte) { return byte != 0; }) || (rest && (bits[pixels / 8] & rest));
+    const uint8_t tail = uint8_t(0xFF00 >> pixels % 8);
+    return std::any_of(bits, bits + pixels / 8, [](uint8_t byte) { return byte != 0; }) || (tail && (bits[pixels / 8] & tail));
 }
 
 void PixelUtil::initCopyPixels(int32_t bitsPerPixel, int32_t) { bits = bitsPerPixel; }

@@ -39,7 +39,7 @@ template <class T, class Getter> HRESULT whenBound(FunctionRasterDataset& datase
 
 // The functions in use. Each is held by its user, so that no other function gets the same address.
 static auto& functionsInUse() {
-    struct Functions { std::mutex lock; std::set<IUnknown*> taken; };
+    struct Functions { std::mutex lock; std::set<IUnknown*> identities; };
     static auto* const functions = new Functions;
     return *functions;
 }
@@ -51,7 +51,7 @@ bool FunctionClaim::take(IRasterFunction* function) {
     release();
     auto& functions = functionsInUse();
     const std::lock_guard guard(functions.lock);
-    if (!functions.taken.insert(identity.get()).second) return false;
+    if (!functions.identities.insert(identity.get()).second) return false;
     claimedFunction = identity;
     return true;
 }
@@ -61,7 +61,7 @@ void FunctionClaim::release() {
     auto& functions = functionsInUse();
     {
         const std::lock_guard guard(functions.lock);
-        functions.taken.erase(claimedFunction.get());
+        functions.identities.erase(claimedFunction.get());
     }
     claimedFunction.reset();
 }

@@ -94,7 +94,7 @@ public:
     static OpenedInputs* Current() { return current; }
     ComPtr<IUnknown> Find(const FunctionRasterDatasetName& name) const;
     void Keep(FunctionRasterDatasetName& name, const ComPtr<IUnknown>& dataset) { inputs.emplace_back(&name, dataset); }
-    void Clear() { const auto released = std::exchange(inputs, {}); }
+    void Clear() { const auto oldInputs = std::exchange(inputs, {}); }
 
 private:
     static inline thread_local OpenedInputs* current = nullptr;

@@ -27,9 +27,9 @@ bool RasterFunctionArguments::numbers(const wchar_t* name, std::vector<double>& 
     return count > 0;
 }
 
-int32_t RasterFunctionArguments::choice(const wchar_t* name, int32_t usual) {
-    int32_t value = usual;
-    return FAILED(number(name, &value, usual)) ? -1 : value;
+int32_t RasterFunctionArguments::choice(const wchar_t* name, int32_t fallback) {
+    int32_t value = fallback;
+    return FAILED(number(name, &value, fallback)) ? -1 : value;
 }
 
 HRESULT RasterFunctionArguments::get_RasterName(IUnknown** nameOrObject) {

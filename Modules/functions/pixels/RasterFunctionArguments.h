@@ -20,14 +20,14 @@ public:
         return query<T>(value);
     }
     bool numbers(const wchar_t* name, std::vector<double>& list);  // false: missing, empty, or not numbers
-    // Like GetValue, but E_INVALIDARG for a string that is neither empty nor numeric: the default `usual` would silently change results.
-    template <class Number> HRESULT number(const wchar_t* name, Number* value, std::type_identity_t<Number> usual) {
+    // Like GetValue, but E_INVALIDARG for a string that is neither empty nor numeric: the default `fallback` would silently change results.
+    template <class Number> HRESULT number(const wchar_t* name, Number* value, std::type_identity_t<Number> fallback) {
         Variant rawValue;
         GetDereferencedValue(name, &rawValue);
-        const HRESULT result = GetValue(name, value, usual);
+        const HRESULT result = GetValue(name, value, fallback);
         return result == S_FALSE && rawValue.IsText() && rawValue != Variant(L"") ? E_INVALIDARG : result;
     }
-    int32_t choice(const wchar_t* name, int32_t usual);  // an enumeration value; -1, which is never one, for a non-numeric string
+    int32_t choice(const wchar_t* name, int32_t fallback);  // an enumeration value; -1, which is never one, for a non-numeric string
 
     HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }
     HRESULT get_RasterName(IUnknown** nameOrObject) override;

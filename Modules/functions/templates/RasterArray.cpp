@@ -18,12 +18,12 @@ public:
     HRESULT Add(IUnknown* raster) override { return guarded([&] { rasters.emplace_back(raster); }); }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
-        const ComPtr<IUnknown> released = std::move(rasters[index]);  // destroyed last: its destructor may use this list
+        const ComPtr<IUnknown> oldRaster = std::move(rasters[index]);  // destroyed last: its destructor may use this list
         rasters.erase(rasters.begin() + index);
         return S_OK;
     }
     HRESULT RemoveAll() override {
-        const auto released = std::exchange(rasters, {});
+        const auto oldRasters = std::exchange(rasters, {});
         return S_OK;
     }
     HRESULT Replace(int32_t index, IUnknown* raster) override { return has(index) ? rasters[index] = raster, S_OK : E_INVALIDARG; }

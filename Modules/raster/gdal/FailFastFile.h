@@ -11,7 +11,7 @@ inline namespace tessarin {
 // never written, which would cause an endless loop. Retrying the write would not help: GDAL has discarded other data that it had buffered.
 class FailFastFile final : public VSIVirtualHandle {
 public:
-    FailFastFile(VSIVirtualHandle* file, bool isWritten) : file(file), isWritten(isWritten) {}
+    FailFastFile(VSIVirtualHandle* file, bool isWritable) : file(file), isWritable(isWritable) {}
 
     size_t Write(const void* bytes, size_t size, size_t count) {
         const size_t written = hasFailed() ? 0 : file->Write(bytes, size, count);
@@ -42,14 +42,14 @@ public:
 
 private:
     int recordFailure(int failure) {
-        const bool isRefused = failure && isWritten && errno != EINVAL;  // reported for invalid offsets, which damaged files may contain
+        const bool isRefused = failure && isWritable && errno != EINVAL;  // reported for invalid offsets, which damaged files may contain
         if (isRefused && !reason) reason = errno ? errno : EIO;
         return failure;
     }
     bool hasFailed() const { return reason && (errno = reason); }  // GdalErrors classifies failures by errno
 
     const std::unique_ptr<VSIVirtualHandle> file;
-    const bool isWritten;
+    const bool isWritable;
     int reason = 0;  // errno of the first failure; 0: none
 };
 

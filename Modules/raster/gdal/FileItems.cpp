@@ -366,17 +366,17 @@ std::optional<double> foreignNoData(GDALRasterBand* band) {
 
 std::vector<double> readOtherNoData(GDALRasterBand* band) {
     if (!band->GetDataset() || !isOfDriver(*band->GetDataset(), "netCDF")) return {};
-    const CPLStringList listed(CSLTokenizeString2(band->GetMetadataItem("missing_value"), "{,}", 0));
+    const CPLStringList listedValues(CSLTokenizeString2(band->GetMetadataItem("missing_value"), "{,}", 0));
     const bool hasFillValue = band->GetMetadataItem("_FillValue") || band->GetMetadataItem("_Unsigned");
-    return otherNoData(listed, band->GetRasterDataType(), hasFillValue, band->GetNoDataValue());
+    return otherNoData(listedValues, band->GetRasterDataType(), hasFillValue, band->GetNoDataValue());
 }
 
-std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue) {
+std::vector<double> otherNoData(const CPLStringList& listedValues, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue) {
     std::vector<double> values;
-    for (int i = 0; i < listed.size(); ++i) {
-        const double value = CPLAtof(listed[i]);
+    for (int i = 0; i < listedValues.size(); ++i) {
+        const double value = CPLAtof(listedValues[i]);
         const bool isStored = GDALDataTypeIsFloating(type) || value == std::floor(value);
-        if (isStored && CPLGetValueType(listed[i]) != CPL_VALUE_STRING) values.push_back(type == GDT_Float32 ? float(value) : value);
+        if (isStored && CPLGetValueType(listedValues[i]) != CPL_VALUE_STRING) values.push_back(type == GDT_Float32 ? float(value) : value);
     }
     if (!hasFillValue)
         switch (type) {

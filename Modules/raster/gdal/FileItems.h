@@ -32,7 +32,7 @@ CPLErr overrideFileNoData(GDALDataset& target);  // for other programs: override
 // Variables of climate data may have further values for missing pixels: those that they list, and the format's default if they specify no
 // fill value. gdalValue: the value that GDAL reports. It is not returned, since another one may be set instead.
 std::vector<double> readOtherNoData(GDALRasterBand* band);
-std::vector<double> otherNoData(const CPLStringList& listed, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue);
+std::vector<double> otherNoData(const CPLStringList& listedValues, GDALDataType type, bool hasFillValue, std::optional<double> gdalValue);
 double withFullPrecision(double noData);  // returns ±FLT_MAX or ±DBL_MAX for values close to them: headers may contain only some digits
 // Removes the band's NoData value from the side-car and returns it. Values are stored there if bands have different ones, and GDAL reads
 // them first.

@@ -330,23 +330,23 @@ HRESULT FileLevels::BuildExternal(GDALDataset& dataset, const std::string& file,
         return RasterFiles::Exists(levels) || RasterFiles::Exists(oldLevels) ? STG_E_ACCESSDENIED : S_OK;
     }
 
-    const WorkFiles work(file);
+    const WorkFiles workFiles(file);
     const GdalErrors errors;
     struct stat oldFile{}, newFile{};
     stat(file.c_str(), &oldFile);
     const bool hasMask = RasterFiles::Exists(mask);
-    if (hasMask && !copyMask(mask, work.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
+    if (hasMask && !copyMask(mask, workFiles.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
     const bool isMaskInside = !hasMask && dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET;
-    if (isMaskInside && needOwnLevels(dataset, plan.method) && makeMaskedLevels(dataset, work.levels, plan) != CE_None)
+    if (isMaskInside && needOwnLevels(dataset, plan.method) && makeMaskedLevels(dataset, workFiles.levels, plan) != CE_None)
         return resultOf(CE_Failure, errors, file);
-    auto renamed = std::make_unique<RenamedDataset>(dataset, work.name);
+    auto renamedDataset = std::make_unique<RenamedDataset>(dataset, workFiles.name);
     CPLErr error = CE_Failure;
-    try { error = build(*renamed, plan, true); }
+    try { error = build(*renamedDataset, plan, true); }
     catch (...) {
-        renamed.release();  // GDAL cannot close it when memory has run out on the way
+        renamedDataset.release();  // GDAL cannot close it when memory has run out on the way
         throw;
     }
-    renamed.reset();
+    renamedDataset.reset();
     RETURN_IF_FAILED(resultOf(error, errors, file));
     // Another raster that took the name meanwhile would get the mask and the levels of this one.
     stat(file.c_str(), &newFile);
@@ -355,9 +355,9 @@ HRESULT FileLevels::BuildExternal(GDALDataset& dataset, const std::string& file,
         CopyPermissions(from, to);
         return VSIRename(from.c_str(), to.c_str()) == 0;
     };
-    if (hasMask && !replaceFile(work.mask, mask)) return STG_E_ACCESSDENIED;
+    if (hasMask && !replaceFile(workFiles.mask, mask)) return STG_E_ACCESSDENIED;
     VSIUnlink((mask + ".ovr").c_str());  // its levels are inside now
-    return replaceFile(work.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
+    return replaceFile(workFiles.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
 }
 
 HRESULT FileLevels::BuildForSourceImages(GDALDataset& dataset, const Plan& plan) {

@@ -128,8 +128,8 @@ bool lacksMask(GDALDataset& dataset, int overview) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALRasterBand* const level = isMask(band->GetMaskFlags()) ? band->GetOverview(overview) : nullptr;
         GDALRasterBand* const mask = level ? level->GetMaskBand() : nullptr;
-        const bool isMadeUp = dynamic_cast<GDALAllValidMaskBand*>(mask) || dynamic_cast<GDALNoDataMaskBand*>(mask);
-        if (level && (isMadeUp || !isMask(level->GetMaskFlags()))) return true;
+        const bool isImplicit = dynamic_cast<GDALAllValidMaskBand*>(mask) || dynamic_cast<GDALNoDataMaskBand*>(mask);
+        if (level && (isImplicit || !isMask(level->GetMaskFlags()))) return true;
     }
     return false;
 }
@@ -260,10 +260,10 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     // Reads a few storage blocks in all bands, then the next ones: GDAL's cache also has to hold the blocks of other files. For remote
     // files and mosaics, it fetches the whole window at once. While a file is written, only one block at a time may be read: for several,
     // GDAL's threads would write dirty ones to make room, block each other, and might never end.
-    constexpr int64_t few = 4 << 20;  // bytes
+    constexpr int64_t batch = 4 << 20;  // bytes
     const int64_t size = int64_t(block.width) * block.height * bandCount * bytesPerPixel(type);
     const bool areKept = bandInterleaved || bandCount < 128;  // with more, GDAL decompresses a block per band, unless it was the last one
-    const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : areKept ? std::max<int64_t>(few / size, 1) : 1;
+    const int64_t blocks = dataset.GetAccess() == GA_Update ? 1 : size == 0 ? INT32_MAX : areKept ? std::max<int64_t>(batch / size, 1) : 1;
     // Remote blocks (size 0) would be fetched again for the next request, and levels may be compressed. What was written may still be in
     // GDAL's cache.
     const bool passesCache = size > 0 && window.level == 0 && dataset.GetAccess() != GA_Update

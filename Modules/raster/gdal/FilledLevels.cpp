@@ -374,12 +374,13 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
     };
     std::vector<std::unique_ptr<SignedNumbers>> numbers;
     const auto ofEachBand = [&](auto&& find) {
-        std::vector<GDALRasterBand*> all;
+        std::vector<GDALRasterBand*> levelBands;
         for (GDALRasterBand* band : dataset.GetBands()) {
-            all.push_back(find(band));
-            if (all.back() && areSignedBytes(*band)) all.back() = numbers.emplace_back(std::make_unique<SignedNumbers>(*all.back())).get();
+            levelBands.push_back(find(band));
+            if (levelBands.back() && areSignedBytes(*band))
+                levelBands.back() = numbers.emplace_back(std::make_unique<SignedNumbers>(*levelBands.back())).get();
         }
-        return all;
+        return levelBands;
     };
     std::vector<GDALRasterBand*> finer = ofEachBand(std::identity());
     for (const int factor : factors) {

@@ -10,11 +10,11 @@ namespace {
 constexpr GIntBig usualCache = 128 << 20;
 std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: somebody else has set the size
 
-void resizeCache(GIntBig needed) {
+void resizeCache(GIntBig neededBytes) {
     GIntBig oldSize = ownCache;
-    needed = std::min<GIntBig>(needed, largestCache);
+    neededBytes = std::min<GIntBig>(neededBytes, largestCache);
     if (GDALGetCacheMax64() != oldSize) return;  // the program may have set another since
-    if (ownCache.compare_exchange_strong(oldSize, needed)) GDALSetCacheMax64(needed);
+    if (ownCache.compare_exchange_strong(oldSize, neededBytes)) GDALSetCacheMax64(neededBytes);
 }
 
 struct RawBand : RawRasterBand {  // protected members of GDAL's bands
@@ -66,9 +66,9 @@ void sizeCacheForNewFile(int64_t values) { if (values > usualCache) resizeCache(
 CacheReservation::CacheReservation(int64_t bytes) {
     int64_t others = ofAll;
     do {
-        const int64_t needed = others + bytes;
-        if (needed > ownCache && needed <= largestCache) resizeCache(needed);
-        if (bytes && needed > GDALGetCacheMax64()) return;
+        const int64_t neededBytes = others + bytes;
+        if (neededBytes > ownCache && neededBytes <= largestCache) resizeCache(neededBytes);
+        if (bytes && neededBytes > GDALGetCacheMax64()) return;
     } while (!ofAll.compare_exchange_weak(others, others + bytes));
     size = bytes;
     isGranted = true;

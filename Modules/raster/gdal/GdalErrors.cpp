@@ -12,9 +12,9 @@
 
 inline namespace tessarin {
 
-static void CPL_STDCALL dispatchMessage(CPLErr kind, CPLErrorNum, const char* message) {
-    if (kind < CE_Warning) return;
-    try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), kind == CE_Warning ? 2 : 1); }
+static void CPL_STDCALL dispatchMessage(CPLErr level, CPLErrorNum, const char* message) {
+    if (level < CE_Warning) return;
+    try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), level == CE_Warning ? 2 : 1); }
     catch (const std::exception&) {}  // GDAL's own code would not expect it
 }
 
@@ -25,21 +25,21 @@ LibraryMessages::~LibraryMessages() { if (--scopes == 0) CPLPopErrorHandler(); }
 GdalErrors::GdalErrors() { CPLPushErrorHandlerEx(handle, this); }
 GdalErrors::~GdalErrors() {
     CPLPopErrorHandler();
-    for (const Message& message : messages) CPLError(message.kind, message.number, "%s", message.text.c_str());
+    for (const Message& message : messages) CPLError(message.level, message.number, "%s", message.text.c_str());
 }
 
 QuietGdal::QuietGdal() { CPLPushErrorHandler(CPLQuietErrorHandler); }
 QuietGdal::~QuietGdal() { CPLPopErrorHandler(); }
 
-void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char* message) {
+void CPL_STDCALL GdalErrors::handle(CPLErr level, CPLErrorNum number, const char* message) {
     const int systemError = errno;
     auto* errors = static_cast<GdalErrors*>(CPLGetErrorHandlerUserData());
-    if (!errors || kind < CE_Warning) return;
-    if (errors->messages.size() < 20) errors->messages.push_back({kind == CE_Fatal ? CE_Failure : kind, number, message});
+    if (!errors || level < CE_Warning) return;
+    if (errors->messages.size() < 20) errors->messages.push_back({level == CE_Fatal ? CE_Failure : level, number, message});
     if (std::strstr(message, "Too large for int")) return;  // about statistics that are looked up, not about pixels
     // For example, a format without pyramids has written its pixels all the same. A TIFF with floats of 24 bits has not.
     const bool isHarmless = number == CPLE_NotSupported && !std::strstr(message, "nBitsPerSample");
-    if (kind < CE_Failure || isHarmless) return;
+    if (level < CE_Failure || isHarmless) return;
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
     errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG
                     || std::strstr(message, "No space left") != nullptr;
@@ -54,7 +54,7 @@ bool GdalErrors::Mentions(const char* part) const {
 }
 
 std::string GdalErrors::Reason() const {
-    const auto failure = std::find_if(messages.begin(), messages.end(), [](const Message& message) { return message.kind >= CE_Failure; });
+    const auto failure = std::find_if(messages.begin(), messages.end(), [](const Message& message) { return message.level >= CE_Failure; });
     return Any() ? text : failure != messages.end() ? failure->text : std::string();
 }
 

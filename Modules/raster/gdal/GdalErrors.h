@@ -47,8 +47,8 @@ public:
     HRESULT Failure(const std::string& path) const;  // for a step that has failed: like WriteResult, but never S_OK
 
 private:
-    static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);
-    struct Message { CPLErr kind; CPLErrorNum number; std::string text; };
+    static void CPL_STDCALL handle(CPLErr level, CPLErrorNum number, const char* message);
+    struct Message { CPLErr level; CPLErrorNum number; std::string text; };
     std::vector<Message> messages;
     std::string text;
     bool full = false, denied = false, broken = false;

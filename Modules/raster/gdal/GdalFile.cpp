@@ -119,7 +119,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const char* const driver = description.format->driver;
     const bool isCopied = description.format->writing == GdalFormat::ByCopy;
     permanent = description.permanent;
-    isMadeHere = true;
+    wasCreated = true;
     headers = description.format->traits.headers;
     for (const char* header : headers) {
         const std::string file = CPLResetExtension(name.c_str(), header);
@@ -186,7 +186,7 @@ void GdalFile::resetAfterFork(std::vector<std::shared_ptr<void>>& inherited) {
     new (&diskSpace) std::optional<DiskSpace>;
     levels = {};
     pixels.pending = {};
-    isOpen = isMadeHere = false;
+    isOpen = wasCreated = false;
     permanent = true;
     headers.clear();
     new (&levelsMutex) std::mutex;
@@ -320,12 +320,12 @@ HRESULT GdalFile::completeFile() {
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
     // The header of a BIL has one NoData value. Set for a single band later, it would hide pixels of the others there.
-    const bool isBil = isOfDriver(writer, "EHdr"), isForAll = isMadeHere || allBandsHaveNoData(writer);
+    const bool isBil = isOfDriver(writer, "EHdr"), isForAll = wasCreated || allBandsHaveNoData(writer);
     std::string copy;
     const bool hasEdits = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(writer, name, staged.get()));
     const bool areHidden = unfinished && unfinished->HidesPixels();
-    if (isMadeHere) {
+    if (wasCreated) {
         const GdalErrors errors;
         writeInterpretation(writer);
         keep(errors.WriteResult(name));
@@ -467,8 +467,8 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
 }
 
 HRESULT GdalFile::replaceLevels(const FileLevels::Plan& plan, bool inImages) {
-    const bool areOldInTheWay = pixels.levelsLackMask && !plan.factors.empty() && CanUpdate();  // new ones inside would lack it too
-    if (areOldInTheWay) RETURN_IF_FAILED(buildLevels({}, inImages));
+    const bool mustDeleteFirst = pixels.levelsLackMask && !plan.factors.empty() && CanUpdate();  // new ones inside would lack it too
+    if (mustDeleteFirst) RETURN_IF_FAILED(buildLevels({}, inImages));
     return buildLevels(plan, inImages);
 }
 
@@ -479,7 +479,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
     handles.CloseIdle();
     GDALDatasetUniquePtr reader = handles.Open();
     if (!reader) return RASTER_E_OPEN;
-    if (!inImages && FileLevels::BelongInside(*reader, name, isMadeHere)) {
+    if (!inImages && FileLevels::BelongInside(*reader, name, wasCreated)) {
         const bool areNew = !plan.factors.empty(), lackNoData = areNew && FileLevels::LackNoData(*reader),
                    mustGo = areNew && FileLevels::MustGoFirst(*reader, pixels, plan);
         reader.reset();
@@ -544,7 +544,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& edit, ItemSto
     if (diskSpace) RETURN_IF_FAILED(pendingFailure = closeWriter());
     if (handles.Writer()) return writeItems(edit);  // of a new file
     std::optional<GdalSideCar::Lock> sideCarLock;  // GDAL rewrites the side-car as it was when the file was opened
-    const bool isInside = isMadeHere && isUpdatable && storage != ItemStorage::Beside;
+    const bool isInside = wasCreated && isUpdatable && storage != ItemStorage::Beside;
     if (isInside && sideCarLock.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
     const bool takesColors = staged && staged->LosesNothing() && pixels.bandCount == 1 && bytesPerPixel(pixels.type) == 1;
     if (storage == ItemStorage::InPicture && takesColors) {
@@ -591,7 +591,7 @@ HRESULT GdalFile::alterSideCar(const Shape& shape, const std::function<CPLErr(GD
 
 String GdalFile::Name() const { return String(handles.Name().c_str()); }
 
-bool GdalFile::IsOnDisk() const { return isMadeHere || RasterFiles::Exists(handles.Name()); }
+bool GdalFile::IsOnDisk() const { return wasCreated || RasterFiles::Exists(handles.Name()); }
 
 RasterFiles GdalFile::files() const { return RasterFiles(handles.Name(), staged ? nullptr : handles.Writer(), headers); }
 

@@ -152,7 +152,7 @@ private:
     bool isRefusing() const { return unfinished && !handles.Writer(); }
 
     std::atomic<bool> isOpen = false;
-    bool isMadeHere = false, isUpdatable = false;
+    bool wasCreated = false, isUpdatable = false;
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that this process has created
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: returned by the next write, flush or close

@@ -29,8 +29,8 @@ public:
         if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
         struct stat status{};
         const bool isFile = descriptor && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);  // GDAL also reads folders, in vain
-        const bool isWritten = std::strpbrk(access, "wa+");
-        return isFile || isWritten ? OpenedFile(new FailFastFile(releaseHandle(handle), isWritten)) : std::move(handle);
+        const bool isWritable = std::strpbrk(access, "wa+");
+        return isFile || isWritable ? OpenedFile(new FailFastFile(releaseHandle(handle), isWritable)) : std::move(handle);
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : base->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int limit) override { return hides(folder) ? nullptr : base->ReadDirEx(folder, limit); }

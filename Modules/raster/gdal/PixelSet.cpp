@@ -82,9 +82,11 @@ Flags PixelSet::Get(const PixelWindow& window) const {
 }
 
 PixelSet::Coverage PixelSet::Of(const PixelWindow& window) const {
-    std::optional<Coverage> all;
-    visitTiles(window, [&](size_t index, const PixelWindow&, const PixelWindow&) { all = !all || *all == tiles[index] ? tiles[index] : Some; });
-    return *all;
+    std::optional<Coverage> coverage;
+    visitTiles(window, [&](size_t index, const PixelWindow&, const PixelWindow&) {
+        coverage = !coverage || *coverage == tiles[index] ? tiles[index] : Some;
+    });
+    return *coverage;
 }
 
 }

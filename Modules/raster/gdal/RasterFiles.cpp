@@ -107,10 +107,10 @@ bool isSameEntry(const std::string& path, const std::string& other) {
 }
 
 // Whether others read this file, too. Checks their names one by one: listing a full folder takes longer than everything else.
-bool isSharedWithOthers(const std::string& file, const std::string& main) {
-    const std::string stem = withoutSuffix(main) + ".";
+bool isSharedWithOthers(const std::string& file, const std::string& mainFile) {
+    const std::string stem = withoutSuffix(mainFile) + ".";
     const auto isBeside = [&](const std::string& suffix) {
-        return stem + suffix != main && RasterFiles::Exists(stem + suffix) && !isSameEntry(stem + suffix, main);
+        return stem + suffix != mainFile && RasterFiles::Exists(stem + suffix) && !isSameEntry(stem + suffix, mainFile);
     };
     const std::vector<const char*> readers = dependentExtensions(file);
     return std::any_of(readers.begin(), readers.end(), [&](const CPLString& suffix) {
@@ -165,8 +165,8 @@ bool updateHfaNames(CPLErr (GDALDriver::*step)(const char*, const char*), const 
 
 bool areOldLevels(const std::string& file) { return EQUAL(CPLGetExtension(file.c_str()), "aux"); }
 
-HRESULT refuseName(const std::string& main) {
-    return reportFailure(E_NOTIMPL, String(main.c_str()), "its files refer to each other by name and must keep their names");
+HRESULT refuseName(const std::string& mainFile) {
+    return reportFailure(E_NOTIMPL, String(mainFile.c_str()), "its files refer to each other by name and must keep their names");
 }
 
 HRESULT refuseToRemove(const std::string& file) {
@@ -213,33 +213,33 @@ bool RasterFiles::IsRemovable(const std::string& path) {
 
 // Names
 
-RasterFiles::RasterFiles(const std::string& main, GDALDataset* dataset, const std::vector<const char*>& headers)
-    : main(main), headers(headers) {
-    add(main);
+RasterFiles::RasterFiles(const std::string& mainFile, GDALDataset* dataset, const std::vector<const char*>& headers)
+    : mainFile(mainFile), headers(headers) {
+    add(mainFile);
     GDALDatasetUniquePtr ownedDataset;
-    if (!dataset && Exists(main)) ownedDataset.reset(dataset = GDALDataset::Open(main.c_str(), GDAL_OF_RASTER));
+    if (!dataset && Exists(mainFile)) ownedDataset.reset(dataset = GDALDataset::Open(mainFile.c_str(), GDAL_OF_RASTER));
     driver = dataset && dataset->GetDriver() ? dataset->GetDriver()->GetDescription() : "";
     isGrid = driver == "AIG";
-    folder = isFolder(main) ? main : isGrid ? folderOf(main) : "";
+    folder = isFolder(mainFile) ? mainFile : isGrid ? folderOf(mainFile) : "";
     const FormatTraits& traits = traitsOf(driver);
     if (!driver.empty() && !traits.listsSources) {
         const CPLStringList files(dataset->GetFileList());
         for (int i = 0; i < files.size(); ++i)  // GDAL treats any "a.xml" next to a NITF as part of it
-            if (driver != "NITF" || !EQUAL(files[i], (withoutSuffix(main) + ".xml").c_str())) add(files[i]);
+            if (driver != "NITF" || !EQUAL(files[i], (withoutSuffix(mainFile) + ".xml").c_str())) add(files[i]);
         const auto isOfScene = [&](const std::string& file) {
-            return STARTS_WITH_CI(CPLGetFilename(file.c_str()), "RPC") && NameBeside(file, main, main).empty();
+            return STARTS_WITH_CI(CPLGetFilename(file.c_str()), "RPC") && NameBeside(file, mainFile, mainFile).empty();
         };
         if (std::any_of(names.begin(), names.end(), isOfScene))
             for (const char* domain : {"RPC", "IMD", "IMAGERY"})
                 if (const auto items = dataset->GetMetadata(domain)) camera.emplace_back(domain, CSLConstList(items));
     }
     const size_t listedCount = names.size();
-    if (isTiffName(main) && Exists(main))  // without a raster, they may be meant for one that is still to come
-        for (const char* suffix : {".tfw", ".TFW"}) add(withoutSuffix(main) + suffix);
-    for (const char* part : traits.parts) add(withCaseOnDisk(withoutSuffix(main) + "." + part));
+    if (isTiffName(mainFile) && Exists(mainFile))  // without a raster, they may be meant for one that is still to come
+        for (const char* suffix : {".tfw", ".TFW"}) add(withoutSuffix(mainFile) + suffix);
+    for (const char* part : traits.parts) add(withCaseOnDisk(withoutSuffix(mainFile) + "." + part));
     if (names.size() > listedCount && !dependentExtensions(names.back()).empty()) spareWorldFile = names.back();
-    for (const char* header : headers) add(withoutSuffix(main) + "." + header);
-    for (const std::string& file : SideCars(main)) add(file);
+    for (const char* header : headers) add(withoutSuffix(mainFile) + "." + header);
+    for (const std::string& file : SideCars(mainFile)) add(file);
 }
 
 void RasterFiles::add(const std::string& file) {
@@ -251,20 +251,20 @@ void RasterFiles::Add(const RasterFiles& others) {
 }
 
 void RasterFiles::ExcludeTable() {
-    std::erase_if(names, [this](const std::string& file) { return file.starts_with(main + ".vat."); });
+    std::erase_if(names, [this](const std::string& file) { return file.starts_with(mainFile + ".vat."); });
 }
 
-std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
+std::vector<std::string> RasterFiles::SideCars(const std::string& mainFile) {
     std::vector<std::string> files;
     for (const char* suffix : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
-        if (Exists(main + suffix) && !IsUnrelatedDocument(main + suffix)) files.push_back(main + suffix);
+        if (Exists(mainFile + suffix) && !IsUnrelatedDocument(mainFile + suffix)) files.push_back(mainFile + suffix);
     return files;
 }
 
 bool RasterFiles::IsUnrelatedDocument(const std::string& file) {
-    const std::string main = withoutSuffix(file);
-    if (file != withoutSuffix(main) + ".xml" || !Exists(file)) return false;
-    if (!Exists(main)) return true;  // "a.xml" may describe a.csv
+    const std::string mainFile = withoutSuffix(file);
+    if (file != withoutSuffix(mainFile) + ".xml" || !Exists(file)) return false;
+    if (!Exists(mainFile)) return true;  // "a.xml" may describe a.csv
     const QuietGdal quiet;
     const CPLXMLTreeCloser document(CPLParseXMLFile(file.c_str()));
     const CPLXMLNode* root = document.get();
@@ -272,11 +272,11 @@ bool RasterFiles::IsUnrelatedDocument(const std::string& file) {
     return !root || !CPLString(root->pszValue).tolower().ends_with("metadata");  // that of ISO is "gmd:MD_Metadata"
 }
 
-std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
-    const std::string stem = withoutSuffix(main);
-    const bool isInside = file.starts_with(main + "/");
+std::string RasterFiles::NameBeside(const std::string& file, const std::string& mainFile, const std::string& newMain) {
+    const std::string stem = withoutSuffix(mainFile);
+    const bool isInside = file.starts_with(mainFile + "/");
     if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it is elsewhere: a_files/../../mine.tif
-    if (file.starts_with(main)) return newMain + file.substr(main.size());
+    if (file.starts_with(mainFile)) return newMain + file.substr(mainFile.size());
     // All bands of a scene need the first one. GDAL treats any "a.txt" next to "a.rpc" as metadata, but it may be the user's own.
     const bool isOfOthers = EQUAL(file.c_str(), (stem + "_MTL.txt").c_str()) || EQUAL(file.c_str(), (stem + ".txt").c_str());
     const bool isAlike = !isOfOthers && (file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_"));
@@ -286,16 +286,16 @@ std::string RasterFiles::NameBeside(const std::string& file, const std::string& 
 bool RasterFiles::IsOwn(const std::string& file) const {
     if (std::find(names.begin(), names.end(), file) == names.end()) return false;
     if (isGrid && (file == folder || folderOf(file) == folder)) return isPartOfGrid(file);
-    return !file.starts_with(main + "/") && !NameBeside(file, main, main).empty() && !isSharedWithOthers(file, main);
+    return !file.starts_with(mainFile + "/") && !NameBeside(file, mainFile, mainFile).empty() && !isSharedWithOthers(file, mainFile);
 }
 
 RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
     Moves result;
     for (const std::string& file : names) {
-        const std::string name = NameBeside(file, main, newMain);
+        const std::string name = NameBeside(file, mainFile, newMain);
         const bool staysBehind = file == spareWorldFile
-                              && (isTiffName(main) != isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
-        if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) result.emplace_back(file, withCaseOnDisk(name));
+                              && (isTiffName(mainFile) != isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
+        if (!name.empty() && !file.starts_with(mainFile + "/") && !staysBehind) result.emplace_back(file, withCaseOnDisk(name));
     }
     return result;
 }
@@ -327,10 +327,11 @@ bool RasterFiles::containsOtherFiles(const std::string& directory) const {
 // Side-cars: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
 bool RasterFiles::WouldOverwrite(const RasterFiles& oldFiles) const {
     std::vector<std::string> files;
-    for (const char* header : headers) files.push_back(withCaseOnDisk(withoutSuffix(oldFiles.main) + "." + header));  // it would read them
-    for (const auto& [from, to] : namesUnder(oldFiles.main)) {
-        if (from == main || from == to) continue;  // a.wld of a.png, which becomes a.PNG
-        if (to == oldFiles.main) return true;  // a.bil as b.hdr
+    // it would read them
+    for (const char* header : headers) files.push_back(withCaseOnDisk(withoutSuffix(oldFiles.mainFile) + "." + header));
+    for (const auto& [from, to] : namesUnder(oldFiles.mainFile)) {
+        if (from == mainFile || from == to) continue;  // a.wld of a.png, which becomes a.PNG
+        if (to == oldFiles.mainFile) return true;  // a.bil as b.hdr
         if (haveSameContent(from, to)) std::erase(files, to);
         else files.push_back(to);
     }
@@ -343,52 +344,53 @@ bool RasterFiles::WouldOverwrite(const RasterFiles& oldFiles) const {
 
 HRESULT RasterFiles::ReplaceFilesOf(const RasterFiles& oldFiles) const {
     for (const RasterFiles* raster : {this, &oldFiles})
-        if (raster->main == raster->folder && raster->sharesFolder()) return STG_E_ACCESSDENIED;
-    const Moves moves = namesUnder(oldFiles.main);
-    if (Exists(oldFiles.main)) {  // this cannot be undone
-        RETURN_IF_FAILED(mayNameEachOther() ? refuseName(main) : moveOver(oldFiles, moves));
-        return SUCCEEDED(keepRationalPolynomials(oldFiles.main)) ? S_OK : STG_E_WRITEFAULT;
+        if (raster->mainFile == raster->folder && raster->sharesFolder()) return STG_E_ACCESSDENIED;
+    const Moves moves = namesUnder(oldFiles.mainFile);
+    if (Exists(oldFiles.mainFile)) {  // this cannot be undone
+        RETURN_IF_FAILED(mayNameEachOther() ? refuseName(mainFile) : moveOver(oldFiles, moves));
+        return SUCCEEDED(keepRationalPolynomials(oldFiles.mainFile)) ? S_OK : STG_E_WRITEFAULT;
     }
     RETURN_IF_FAILED(moveOver(oldFiles, moves));
-    const bool isComplete = traitsOf(driver).isSelfContained || isReadable(oldFiles.main);
-    const HRESULT status = isComplete ? keepRationalPolynomials(oldFiles.main) : refuseName(main);
+    const bool isComplete = traitsOf(driver).isSelfContained || isReadable(oldFiles.mainFile);
+    const HRESULT status = isComplete ? keepRationalPolynomials(oldFiles.mainFile) : refuseName(mainFile);
     if (SUCCEEDED(status)) return status;
     RasterFiles movedFiles = *this;  // which GDAL cannot list
-    movedFiles.main = oldFiles.main;
+    movedFiles.mainFile = oldFiles.mainFile;
     movedFiles.names.clear();
     Moves reverseMoves;
     for (const auto& [from, to] : moves) movedFiles.names.push_back(to), reverseMoves.emplace_back(to, from);
-    movedFiles.moveOver(RasterFiles(main), reverseMoves);
-    return isReadable(main) ? status : moveOver(oldFiles, moves);  // it may have been damaged before
+    movedFiles.moveOver(RasterFiles(mainFile), reverseMoves);
+    return isReadable(mainFile) ? status : moveOver(oldFiles, moves);  // it may have been damaged before
 }
 
 HRESULT RasterFiles::moveOver(const RasterFiles& oldFiles, const Moves& moves) const {
     for (const RasterFiles* raster : {this, &oldFiles}) RETURN_IF_FAILED(raster->refuseIfHeld());
-    const GeoTransform transform = worldFileGeoTransform(main, driver);
-    const bool replacesRaster = Exists(oldFiles.main);  // otherwise files there are left over from a deleted raster
+    const GeoTransform transform = worldFileGeoTransform(mainFile, driver);
+    const bool replacesRaster = Exists(oldFiles.mainFile);  // otherwise files there are left over from a deleted raster
     for (const auto& [from, to] : moves)
         if (replacesRaster && IsOwn(from) && !isLink(to) && access(to.c_str(), R_OK) == 0) CopyPermissions(from, to);
     // The old pyramid is deleted first: if the process were killed after the next step, it would be next to other pixels. Levels that lost
     // their raster may themselves get its name.
-    if (main != oldFiles.main + ".ovr") VSIUnlink((oldFiles.main + ".ovr").c_str());
-    const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, main, oldFiles.main) || !Exists(main));
-    if (!isMoved && Exists(oldFiles.main) && (isFolder(main) || isFolder(oldFiles.main))) {  // renaming a folder cannot replace another
-        if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, oldFiles.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
-        removeEntry(main);
+    if (mainFile != oldFiles.mainFile + ".ovr") VSIUnlink((oldFiles.mainFile + ".ovr").c_str());
+    const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, mainFile, oldFiles.mainFile) || !Exists(mainFile));
+    // renaming a folder cannot replace another
+    if (!isMoved && Exists(oldFiles.mainFile) && (isFolder(mainFile) || isFolder(oldFiles.mainFile))) {
+        if (renameat2(AT_FDCWD, mainFile.c_str(), AT_FDCWD, oldFiles.mainFile.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
+        removeEntry(mainFile);
     }
-    else if (!isMoved && VSIRename(main.c_str(), oldFiles.main.c_str()) != 0) return STG_E_ACCESSDENIED;
+    else if (!isMoved && VSIRename(mainFile.c_str(), oldFiles.mainFile.c_str()) != 0) return STG_E_ACCESSDENIED;
     for (const std::string& file : oldFiles.names) {
         const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });
         if (!isReplaced && oldFiles.IsOwn(file)) VSIUnlink(file.c_str());
     }
     bool areMoved = true;
     for (const auto& [from, to] : moves) {
-        if (from == main || from == to || !Exists(from)) continue;
+        if (from == mainFile || from == to || !Exists(from)) continue;
         if (!oldFiles.IsOwn(to) && haveSameContent(from, to)) areMoved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
         else if (!IsOwn(from)) areMoved &= SUCCEEDED(copyEntry(from, to));
         else areMoved &= (areOldLevels(from) && updateHfaNames(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
     }
-    return areMoved && preserveGeoTransform(oldFiles.main, driver, transform) ? S_OK : STG_E_WRITEFAULT;
+    return areMoved && preserveGeoTransform(oldFiles.mainFile, driver, transform) ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
@@ -406,17 +408,17 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         VSIUnlink(to.c_str());  // a link there would be followed
         CreateWithPermissionsOf(to, from);
     }
-    bool isCopied = driver == "HFA" && updateHfaNames(&GDALDriver::CopyFiles, main, target);
+    bool isCopied = driver == "HFA" && updateHfaNames(&GDALDriver::CopyFiles, mainFile, target);
     HRESULT result = S_OK;
     for (const auto& [from, to] : copies) {
-        const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
+        const bool isVirtual = from == mainFile && EQUAL(CPLGetExtension(from.c_str()), "vrt");
         if (FAILED(result)) continue;
         if (areOldLevels(from) && updateHfaNames(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
         if (!isCopied || sizeOf(to) < sizeOf(from)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
-    if (SUCCEEDED(result) && !preserveGeoTransform(target, driver, worldFileGeoTransform(main, driver))) result = STG_E_WRITEFAULT;
+    if (SUCCEEDED(result) && !preserveGeoTransform(target, driver, worldFileGeoTransform(mainFile, driver))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result)) result = keepRationalPolynomials(target);
-    if (SUCCEEDED(result) && !isCompleteCopy(target)) result = refuseName(main);
+    if (SUCCEEDED(result) && !isCompleteCopy(target)) result = refuseName(mainFile);
     if (FAILED(result))
         for (const auto& [from, to] : copies) removeEntry(to);
     return result;
@@ -427,7 +429,7 @@ bool RasterFiles::isCompleteCopy(const std::string& copy) const {
     const GuardedFile guarded(copy, cloud::StoreScope::Current());
     const RasterFiles copiedFiles(copy);
     return std::none_of(copiedFiles.names.begin(), copiedFiles.names.end(), [this](const std::string& file) { return IsOwn(file); })
-        && (traitsOf(driver).isSelfContained || isReadable(copy) || !isReadable(main));
+        && (traitsOf(driver).isSelfContained || isReadable(copy) || !isReadable(mainFile));
 }
 
 // The tiles of a scene find its files by their own names: IMG_x_R1C2.TIF has its polynomials in RPC_x.XML. These files stay with the
@@ -451,7 +453,7 @@ HRESULT RasterFiles::keepRationalPolynomials(const std::string& image) const {
     }));
     if (isPreserved()) return S_OK;
     if (isNewSideCar) VSIUnlink(sideCar.c_str());
-    return refuseName(main);
+    return refuseName(mainFile);
 }
 
 // Does not check the files in its folder.
@@ -461,9 +463,9 @@ HRESULT RasterFiles::refuseIfHeld() const {
 }
 
 HRESULT RasterFiles::Remove() const {
-    if (!Exists(main)) return S_OK;
+    if (!Exists(mainFile)) return S_OK;
     const bool isAlone = !folder.empty() && folder != "." && !sharesFolder();
-    if (main == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
+    if (mainFile == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(refuseIfHeld());
     if (isAlone && !(IsRemovable(folder) && mayBeEmptied(folder))) return refuseToRemove(folder);
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
@@ -485,19 +487,19 @@ static HRESULT replaceWithCopy(const std::string& file) {
     return FAILED(status) ? status : STG_E_ACCESSDENIED;
 }
 
-HRESULT RasterFiles::ReplaceLinksWithCopies(const std::string& main) {
-    const std::string sideCar = main + ".aux.xml", mask = main + ".msk", oldLevels = withoutSuffix(main) + ".rrd";
-    const auto isHidden = [&](const std::string& file) { return IsLocal(main) && Exists(file) && !IsWritable(file); };
+HRESULT RasterFiles::ReplaceLinksWithCopies(const std::string& mainFile) {
+    const std::string sideCar = mainFile + ".aux.xml", mask = mainFile + ".msk", oldLevels = withoutSuffix(mainFile) + ".rrd";
+    const auto isHidden = [&](const std::string& file) { return IsLocal(mainFile) && Exists(file) && !IsWritable(file); };
     if (isLink(sideCar)) RETURN_IF_FAILED(replaceWithCopy(sideCar));
     if (isLink(mask) || isHidden(mask)) RETURN_IF_FAILED(replaceWithCopy(mask));
-    return EQUAL(CPLGetExtension(main.c_str()), "img") && isHidden(oldLevels) ? replaceWithCopy(oldLevels) : S_OK;
+    return EQUAL(CPLGetExtension(mainFile.c_str()), "img") && isHidden(oldLevels) ? replaceWithCopy(oldLevels) : S_OK;
 }
 
 // Unfinished files
 
-std::string RasterFiles::UnfinishedName(const std::string& main) {
-    const size_t slash = main.rfind('/') + 1;
-    return main.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + main.substr(slash);
+std::string RasterFiles::UnfinishedName(const std::string& mainFile) {
+    const size_t slash = mainFile.rfind('/') + 1;
+    return mainFile.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + mainFile.substr(slash);
 }
 
 void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
@@ -508,10 +510,10 @@ void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
         if (STARTS_WITH(files[i], stem.c_str())) removeEntry(folder + files[i]);
 }
 
-void RasterFiles::RemoveLeftovers(const std::string& main) {
-    const size_t slash = main.rfind('/') + 1;
-    const std::string folder = main.substr(0, slash);
-    const std::string name = finishedName(main).substr(slash);
+void RasterFiles::RemoveLeftovers(const std::string& mainFile) {
+    const size_t slash = mainFile.rfind('/') + 1;
+    const std::string folder = mainFile.substr(0, slash);
+    const std::string name = finishedName(mainFile).substr(slash);
     const CPLStringList files(VSIReadDir(slash ? folder.c_str() : "."));
     for (int i = 0; i < files.size(); ++i) {
         char* end = nullptr;

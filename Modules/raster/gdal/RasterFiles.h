@@ -19,20 +19,20 @@ public:
 
     // Lists the files that exist. `dataset`: its GDAL dataset, if it is open. `headers`: extensions of header files that belong to an
     // unfinished raster, whose files GDAL cannot list yet.
-    explicit RasterFiles(const std::string& main, GDALDataset* dataset = nullptr, const std::vector<const char*>& headers = {});
+    explicit RasterFiles(const std::string& mainFile, GDALDataset* dataset = nullptr, const std::vector<const char*>& headers = {});
     void Add(const RasterFiles& others);
     void ExcludeTable();  // removes the attribute table from the list
 
     const std::vector<std::string>& Names() const { return names; }  // main file first
-    static std::vector<std::string> SideCars(const std::string& main);  // those that exist
+    static std::vector<std::string> SideCars(const std::string& mainFile);  // those that exist
     // Next to a raster named "a", "a.xml" may be any document of the user instead of metadata.
     static bool IsUnrelatedDocument(const std::string& file);
     // Whether a file is moved and deleted with the raster. Files that the raster only refers to are not, nor those that it shares with
     // others: the metadata of a whole scene, "a.prj" next to a.shp, documents in the folder of a grid.
     bool IsOwn(const std::string& file) const;
-    // The name that `file`, one of the files of `main`, gets if `main` is renamed: a.tif.aux.xml, a.hdr of a.bil, a of a.ers. Empty for
-    // files whose names do not derive from that of `main`.
-    static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
+    // The name that `file`, one of the files of `mainFile`, gets if `mainFile` is renamed: a.tif.aux.xml, a.hdr of a.bil, a of a.ers. Empty
+    // for files whose names do not derive from that of `mainFile`.
+    static std::string NameBeside(const std::string& file, const std::string& mainFile, const std::string& newMain);
 
     bool WouldOverwrite(const RasterFiles& oldFiles) const;  // whether replacing `oldFiles` would overwrite files that belong to neither
     // Moves the main file to the old one's path in one step; then deletes the old raster's other files, which would describe other pixels,
@@ -45,12 +45,12 @@ public:
     HRESULT Remove() const;
     // GDAL writes side-cars in place. Links among side-cars and masks are replaced by copies, so that their targets stay unchanged. So are
     // read-only masks and read-only .rrd pyramids, which GDAL ignores when it opens a raster for update.
-    static HRESULT ReplaceLinksWithCopies(const std::string& main);
+    static HRESULT ReplaceLinksWithCopies(const std::string& mainFile);
 
-    // The name of `main` until it is complete: "~NUMBER.NAME", with the ID of this process.
-    static std::string UnfinishedName(const std::string& main);
+    // The name of `mainFile` until it is complete: "~NUMBER.NAME", with the ID of this process.
+    static std::string UnfinishedName(const std::string& mainFile);
     static void RemoveUnfinished(const std::string& unfinished);  // with its side-cars
-    static void RemoveLeftovers(const std::string& main);  // of processes that were killed
+    static void RemoveLeftovers(const std::string& mainFile);  // of processes that were killed
 
 private:
     using Moves = std::vector<std::pair<std::string, std::string>>;  // of files: old and new names
@@ -64,7 +64,7 @@ private:
     bool isCompleteCopy(const std::string& copy) const;
     HRESULT keepRationalPolynomials(const std::string& image) const;
 
-    std::string main, driver;
+    std::string mainFile, driver;
     std::string folder;  // of the raster, if it has its own
     bool isGrid = false;  // whose folder may hold other files too
     std::vector<std::string> names;

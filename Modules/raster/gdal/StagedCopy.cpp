@@ -22,8 +22,8 @@ namespace {
 
 // In memory if there are few pixels, otherwise in a file that is deleted when it is closed.
 template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelType type, Make&& make) {
-    constexpr int64_t few = 64 << 20;  // bytes
-    const bool isSmall = pixels * bytesPerPixel(type) <= few;
+    constexpr int64_t maxInMemory = 64 << 20;  // bytes
+    const bool isSmall = pixels * bytesPerPixel(type) <= maxInMemory;
     CPLStringList options;
     const std::string path = isSmall ? "" : AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
     if (!isSmall)

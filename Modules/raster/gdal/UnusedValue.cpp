@@ -11,8 +11,8 @@ namespace {
 
 // Calls visit(pixels, valid) for one part after the other, and stores its pixels if that returns true; valid contains 0 for missing ones.
 // No part lies in two blocks: to read those together, GDAL would first write all dirty ones.
-template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALDataType type, Visit&& visit) {
-    GDALRasterBand* const band = masked.pixels;
+template <class T, class Visit> bool eachPart(const MaskedBand& maskedBand, GDALDataType type, Visit&& visit) {
+    GDALRasterBand* const band = maskedBand.pixels;
     int width = 0, height = 0;
     band->GetBlockSize(&width, &height);
     height = std::min(height, 256);  // a whole image may be one block
@@ -26,7 +26,7 @@ template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALData
             };
             pixels.resize(size_t(columns) * size_t(rows));
             valid.resize(pixels.size());
-            if (masked.present) valid = masked.present->Get({x, y, columns, rows});
+            if (maskedBand.present) valid = maskedBand.present->Get({x, y, columns, rows});
             else if (!transfer(GF_Read, band->GetMaskBand(), valid.data(), GDT_Byte)) return false;
             if (!transfer(GF_Read, band, pixels.data(), type)) return false;
             if (visit(pixels, valid) && !transfer(GF_Write, band, pixels.data(), type)) return false;

@@ -146,9 +146,9 @@ void shiftBy(Parts& parts, double distance) {
 OgrShape inAllTurns(Parts rings, double fullTurn) {
     const Parts original = rings;
     for (const double shift : {-fullTurn, fullTurn}) {
-        Parts shifted = original;
-        shiftBy(shifted, shift);
-        if (fullTurn) rings.insert(rings.end(), shifted.begin(), shifted.end());
+        Parts copy = original;
+        shiftBy(copy, shift);
+        if (fullTurn) rings.insert(rings.end(), copy.begin(), copy.end());
     }
     OgrShape result = ogrPolygon(rings);
     if (!result->IsValid()) result.reset(result->MakeValid());

@@ -331,7 +331,7 @@ HRESULT Object::save(IStream* stream) const {
 HRESULT Object::Parse(BSTR text) {
     return guarded([&]() -> HRESULT {
         Value root;
-        const auto released = std::exchange(members, {});
+        const auto oldMembers = std::exchange(members, {});
         const bool isObject = parse(text, root) && std::holds_alternative<ComPtr<IJSONObject>>(root.content);
         if (isObject) members = std::move(const_cast<Object&>(objectOf(std::get<ComPtr<IJSONObject>>(root.content))).members);
         return isObject ? S_OK : E_INVALIDARG;
@@ -408,7 +408,7 @@ HRESULT Array::save(IStream* stream) const {
 HRESULT Array::Parse(BSTR text) {
     return guarded([&]() -> HRESULT {
         Value root;
-        const auto released = std::exchange(elements, {});
+        const auto oldElements = std::exchange(elements, {});
         const bool isArray = parse(text, root) && std::holds_alternative<ComPtr<IJSONArray>>(root.content);
         if (isArray) elements = std::move(const_cast<Array&>(arrayOf(std::get<ComPtr<IJSONArray>>(root.content))).elements);
         return isArray ? S_OK : E_INVALIDARG;

@@ -336,12 +336,12 @@ private:
         else if (const auto variable = query<IRasterFunctionVariable>(target)) result = readVariable(content.get(), variable.get());
         else if (const auto target2 = query<IJSONRasterSerialize>(target)) result = target2->DeserializeJSONObject(nullptr, content.get());
         else if (const auto geometry = query<IGeometry>(target)) {
-            norvGeometryType kind{};
+            norvGeometryType geometryType{};
             ComPtr<IJSONConverterGeometry> converter;
             ComPtr<IGeometry> shape;
-            RETURN_IF_FAILED(geometry->get_GeometryType(&kind));
+            RETURN_IF_FAILED(geometry->get_GeometryType(&geometryType));
             RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONConverterGeometry, converter));
-            result = converter->ToGeometry(content.get(), kind, 0, 0, &shape);
+            result = converter->ToGeometry(content.get(), geometryType, 0, 0, &shape);
             target = query<IUnknown>(shape);
         }
         else result = readElements(target.get(), content.get(), this);

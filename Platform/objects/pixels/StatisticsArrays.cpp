@@ -25,7 +25,7 @@ public:
     HRESULT Remove(int32_t index) override {
         if (index < 0) return E_INVALIDARG;
         if (size_t(index) >= entries.size()) return S_FALSE;
-        const ComPtr<T> released = std::move(entries[index]);
+        const ComPtr<T> oldEntry = std::move(entries[index]);
         entries.erase(entries.begin() + index);
         return S_OK;
     }

@@ -19,7 +19,7 @@ struct Fields {
     int32_t year = 1899, month = 12, day = 30, hour = 0, minute = 0, second = 0, microsecond = 0;
     friend bool operator==(const Fields&, const Fields&) = default;
 
-    bool exist() const {
+    bool isValid() const {
         return year >= 100 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= 31 && date().ok() && hour >= 0 && hour < 24
                && minute >= 0 && minute < 60 && second >= 0 && second < 60;
     }
@@ -121,7 +121,7 @@ bool parseFree(const wchar_t* text, Fields& fields, int32_t& offset) {
 // A run of y, M, d, h, m or s matches as many digits, a second run of s the fraction of the second. In the standard formats the fraction
 // may have any number of digits, the hour may follow a "T", a space or, in formats without separators, nothing, and a "T" at the end is
 // ignored.
-bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fields& fields) {
+bool parsePicture(const wchar_t* text, const wchar_t* picture, bool isStandard, Fields& fields) {
     Scanner scan(text);
     bool hasSecond = false;
     while (*picture) {
@@ -136,18 +136,18 @@ bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fi
                                : letter == L's' ? &fields.second
                                                 : nullptr;
         if (letter == L's' && std::exchange(hasSecond, true)) {
-            if (!scan.fraction(standard ? scan.digits() : run, fields.microsecond)) return false;
+            if (!scan.fraction(isStandard ? scan.digits() : run, fields.microsecond)) return false;
         }
         else if (field) {
-            if (standard && letter == L'h') scan.takeAny(L"T ");   // the separator, which a space in the format only checks
+            if (isStandard && letter == L'h') scan.takeAny(L"T ");   // the separator, which a space in the format only checks
             if (!scan.exactly(run, *field)) return false;
         }
-        else if (standard && letter == L' ') {
+        else if (isStandard && letter == L' ') {
             if (scan.next() != L'T' && scan.next() != L' ') return false;
         }
         else for (; run > 0; --run) if (!scan.take(letter)) return false;
     }
-    if (standard) scan.take(L'T');
+    if (isStandard) scan.take(L'T');
     return scan.atEnd();
 }
 
@@ -212,9 +212,9 @@ public:
 
     HRESULT get_Month(int32_t* month) override { return answer(fields.month, month); }
     HRESULT get_Day(int32_t* day) override { return answer(fields.day, day); }
-    HRESULT get_DayOfYear(int32_t* day) override { return fields.exist() ? answer(dayOfYear() + 1, day) : E_INVALIDARG; }
+    HRESULT get_DayOfYear(int32_t* day) override { return fields.isValid() ? answer(dayOfYear() + 1, day) : E_INVALIDARG; }
     HRESULT GetWeek(int32_t firstWeekday, int32_t* week) override {
-        if (!fields.exist()) return E_INVALIDARG;
+        if (!fields.isValid()) return E_INVALIDARG;
         // The week belongs to the year that holds its fourth day.
         const sys_days day = fields.date();
         const int32_t weekday = int32_t(std::chrono::weekday(day).c_encoding());
@@ -228,13 +228,13 @@ public:
         const double day = std::trunc(date);
         const int64_t ticks = int64_t(day) * microsecondsADay + std::llround(std::fabs(date - day) * microsecondsADay);
         const Fields newFields = Fields::at(ticks);
-        if (!newFields.exist()) return E_INVALIDARG;
+        if (!newFields.isValid()) return E_INVALIDARG;
         fields = newFields;
         return S_OK;
     }
     HRESULT get_Value(double* date) override {
         if (!date) return E_POINTER;
-        if (!fields.exist()) return E_INVALIDARG;
+        if (!fields.isValid()) return E_INVALIDARG;
         const int64_t ticks = fields.ticks(), days = (sys_days(fields.date()) - epoch).count();
         const double time = double(ticks - days * microsecondsADay) / microsecondsADay;
         *date = days < 0 ? double(days) - time : double(days) + time;
@@ -245,7 +245,7 @@ public:
         if (offset) *offset = 0;
         Fields newFields{1899, 1, 1};
         int32_t zone = 0;
-        if (!parseFree(text, newFields, zone) || !newFields.exist()) return E_INVALIDARG;
+        if (!parseFree(text, newFields, zone) || !newFields.isValid()) return E_INVALIDARG;
         fields = newFields;
         if (offset) *offset = zone;
         return S_OK;
@@ -257,33 +257,33 @@ public:
     HRESULT ToText(int32_t form, BSTR* text) override {
         if (!text) return E_POINTER;
         *text = nullptr;
-        if (form < 0 || size_t(form) >= std::size(standardForms) || !fields.exist()) return E_INVALIDARG;
+        if (form < 0 || size_t(form) >= std::size(standardForms) || !fields.isValid()) return E_INVALIDARG;
         return guarded([&] {
             Fields outputFields = fields;
             const wchar_t* picture = form == 0 ? (fields.microsecond ? L"yyyy-MM-ddThh:mm:ss.s" : L"yyyy-MM-ddThh:mm:ss")
                                                : standardForms[form];
-            const bool toSecond = form == norvTimeSlashedSecond || form == norvTimeDashedSecond || form == norvTimeCompactSecond;
-            if (toSecond) {
-                const Fields rounded = Fields::at(fields.ticks() + 500000);
-                if (rounded.exist()) outputFields = rounded;
+            const bool roundsToSecond = form == norvTimeSlashedSecond || form == norvTimeDashedSecond || form == norvTimeCompactSecond;
+            if (roundsToSecond) {
+                const Fields roundedFields = Fields::at(fields.ticks() + 500000);
+                if (roundedFields.isValid()) outputFields = roundedFields;
             }
             *text = SysAllocString(writePicture(picture, outputFields).c_str());
             if (!*text) throw std::bad_alloc();
         });
     }
     HRESULT ShiftMinutes(int32_t minutes) override {
-        if (!fields.exist()) return E_INVALIDARG;
+        if (!fields.isValid()) return E_INVALIDARG;
         const Fields newFields = Fields::at(fields.ticks() + minutes * 60000000LL);
-        if (!newFields.exist()) return E_INVALIDARG;
+        if (!newFields.isValid()) return E_INVALIDARG;
         fields = newFields;
         return S_OK;
     }
 
 private:
     int32_t dayOfYear() const { return int32_t((sys_days(fields.date()) - sys_days(fields.date().year() / 1 / 1)).count()); }
-    HRESULT parse(const wchar_t* text, const wchar_t* picture, bool standard) {
+    HRESULT parse(const wchar_t* text, const wchar_t* picture, bool isStandard) {
         Fields newFields{1899, 1, 1};
-        if (!parsePicture(text, picture, standard, newFields) || !newFields.exist()) return E_INVALIDARG;
+        if (!parsePicture(text, picture, isStandard, newFields) || !newFields.isValid()) return E_INVALIDARG;
         fields = newFields;
         return S_OK;
     }

@@ -67,12 +67,12 @@ public:
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
         return guarded([&] {
-            [[maybe_unused]] const Element released = std::move(elements[index]);
+            [[maybe_unused]] const Element oldElement = std::move(elements[index]);
             elements.erase(elements.begin() + index);
         });
     }
     HRESULT RemoveAll() override {
-        const auto released = std::exchange(elements, {});
+        const auto oldElements = std::exchange(elements, {});
         return S_OK;
     }
     HRESULT Add(Plain value) override { return guarded([&] { elements.push_back(Rules::toElement(value)); }); }
@@ -197,12 +197,12 @@ template <class Self, class... Further> class AnyObjectList : public ObjectListO
 public:
     HRESULT Remove(int32_t index) override {
         if (!this->has(index)) return E_INVALIDARG;
-        const ComPtr<IUnknown> released = std::move(this->elements[index]);
+        const ComPtr<IUnknown> oldElement = std::move(this->elements[index]);
         this->elements.erase(this->elements.begin() + index);
         return S_OK;
     }
     HRESULT RemoveAll() override {
-        const auto released = std::exchange(this->elements, {});
+        const auto oldElements = std::exchange(this->elements, {});
         return S_OK;
     }
     HRESULT Replace(int32_t index, IUnknown* element) override {

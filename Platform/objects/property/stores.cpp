@@ -29,9 +29,9 @@ public:
         return guarded([&]() -> HRESULT {
             const Variant name = ownedValue(key);
             if (name.vt != VT_BSTR) return E_INVALIDARG;
-            ComPtr<IUnknown> kept = object;   // after the swap: the old object, kept until the lock is released
+            ComPtr<IUnknown> oldObject = object;   // after the swap: the old object, kept until the lock is released
             const std::lock_guard guard(content().lock);
-            std::swap(content().objects[name], kept);
+            std::swap(content().objects[name], oldObject);
             return S_OK;
         });
     }
@@ -48,19 +48,19 @@ public:
         return guarded([&]() -> HRESULT {
             const Variant name = ownedValue(key);
             if (name.vt != VT_BSTR) return E_INVALIDARG;
-            ComPtr<IUnknown> released;
+            ComPtr<IUnknown> oldObject;
             const std::lock_guard guard(content().lock);
             const auto found = content().objects.find(name);
             if (found == content().objects.end()) return S_FALSE;
-            released = std::move(found->second);
+            oldObject = std::move(found->second);
             content().objects.erase(found);
             return S_OK;
         });
     }
     HRESULT RemoveAll() override {
-        decltype(Content::objects) released;
+        decltype(Content::objects) oldObjects;
         const std::lock_guard guard(content().lock);
-        std::swap(content().objects, released);
+        std::swap(content().objects, oldObjects);
         return S_OK;
     }
 };
@@ -86,11 +86,11 @@ public:
         return S_OK;
     }
     HRESULT SetValue(BSTR name, VARIANT value) override {
-        Variant released;
+        Variant oldValue;
         const std::lock_guard guard(content().lock);
         ComPtr<IPropertySet>& properties = content().properties;
         if (!properties) RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
-        properties->GetProperty(name, released.Out());
+        properties->GetProperty(name, oldValue.Out());
         if (value.vt != VT_EMPTY) return properties->SetProperty(name, value);
         properties->RemoveProperty(name);
         return S_OK;

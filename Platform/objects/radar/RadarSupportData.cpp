@@ -32,9 +32,9 @@ HRESULT RadarSupportData::GetProperty(BSTR name, VARIANT* value) {
 }
 HRESULT RadarSupportData::SetProperty(BSTR name, VARIANT value) {
     return guarded([&] {
-        Variant newValue = ownedValue(value), released;   // the old value is destroyed after the lock is released
+        Variant newValue = ownedValue(value), oldValue;   // the old value is destroyed after the lock is released
         const std::lock_guard guard(lock);
-        released = values.set(name, std::move(newValue));
+        oldValue = values.set(name, std::move(newValue));
     });
 }
 HRESULT RadarSupportData::GetPropertyNames(IStringArray** names) {

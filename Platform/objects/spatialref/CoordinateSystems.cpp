@@ -40,11 +40,11 @@ HRESULT comparePlanes(ISpatialReference* a, ISpatialReference* b, VARIANT_BOOL* 
     });
 }
 
-HRESULT compare(ISpatialReference* a, ISpatialReference* b, bool names, VARIANT_BOOL* equal) {
+HRESULT compare(ISpatialReference* a, ISpatialReference* b, bool withNames, VARIANT_BOOL* equal) {
     RETURN_IF_FAILED(answer(VARIANT_FALSE, equal));
     return guarded([&]() -> HRESULT {
         if (!equalReferences(a, b)) return S_OK;
-        if (names) {
+        if (withNames) {
             BString first, second;
             RETURN_IF_FAILED(a->get_Name(&first));
             RETURN_IF_FAILED(b->get_Name(&second));
@@ -119,17 +119,17 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
 template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kind, Others...>::load(IStream* stream) {
     uint8_t version = 0;
     String text;
-    double left = 0;
+    double longitude = 0;
     RETURN_IF_FAILED(HxStreamRead(stream, version));
     if (version != 1) return E_FAIL;
     RETURN_IF_FAILED(HxStreamRead(stream, text));
-    RETURN_IF_FAILED(HxStreamRead(stream, left));
+    RETURN_IF_FAILED(HxStreamRead(stream, longitude));
     if (!text.IsEmpty()) {
         const ReferenceDefinition newDefinition = referenceFromText(text.ToUtf8());
         if (!newDefinition.system || !this->self().fits(*newDefinition.system)) return E_FAIL;
         this->self().define(newDefinition.system);
     }
-    this->self().putLeftLongitude(left);
+    this->self().putLeftLongitude(longitude);
     RETURN_IF_FAILED(this->domain.load(stream));
     // Geodatabases store this domain where none is defined: nothing may be clipped to it.
     if (WKSEnvelope& xy = this->domain.xy; xy.xmin == 0 && xy.ymin == 0 && (xy.xmax == steps || xy.xmax == fineSteps)) xy = {};

@@ -71,8 +71,8 @@ public:
         return guarded([&] {
             const SystemDefinition *from = definitionOf(pipeline.from.get()), *to = definitionOf(pipeline.to.get());
             if (!from || !to || pipeline.name.IsEmpty()) return;
-            const DatumPipeline installed = findDatumPipeline(*from, pipeline.fromVertical, *to, pipeline.toVertical, {}, pipeline.name);
-            if (!installed.text.empty()) pipeline.text = installed.text;
+            const DatumPipeline newPipeline = findDatumPipeline(*from, pipeline.fromVertical, *to, pipeline.toVertical, {}, pipeline.name);
+            if (!newPipeline.text.empty()) pipeline.text = newPipeline.text;
         });
     }
 
@@ -158,9 +158,9 @@ HRESULT DatumPipeline::transform(norvTransformDirection direction, int32_t count
     if (!pipeline) return E_FAIL;
     for (int32_t i = 0; i < count; ++i) {
         const bool hasHeight = !std::isnan(points[i].z);
-        const PJ_COORD moved = proj_trans(pipeline, toPj(direction), proj_coord(points[i].x, points[i].y, hasHeight ? points[i].z : 0, 0));
-        const bool arrived = std::isfinite(moved.xyz.x) && std::isfinite(moved.xyz.y);
-        points[i] = arrived ? WKSPointZ{moved.xyz.x, moved.xyz.y, hasHeight ? moved.xyz.z : NAN} : WKSPointZ{NAN, NAN, NAN};
+        const PJ_COORD output = proj_trans(pipeline, toPj(direction), proj_coord(points[i].x, points[i].y, hasHeight ? points[i].z : 0, 0));
+        const bool isFinite = std::isfinite(output.xyz.x) && std::isfinite(output.xyz.y);
+        points[i] = isFinite ? WKSPointZ{output.xyz.x, output.xyz.y, hasHeight ? output.xyz.z : NAN} : WKSPointZ{NAN, NAN, NAN};
     }
     return S_OK;
 }
@@ -186,9 +186,9 @@ DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefi
     }
     if (!searchArea.IsEmpty()) {
         const auto longitude = [](double x) { return std::remainder(x, 360); };
-        const bool world = searchArea.xmax - searchArea.xmin >= 360;
-        proj_operation_factory_context_set_area_of_interest(context, search.get(), world ? -180 : longitude(searchArea.xmin),
-                                                            std::max(searchArea.ymin, -90.0), world ? 180 : longitude(searchArea.xmax),
+        const bool isGlobal = searchArea.xmax - searchArea.xmin >= 360;
+        proj_operation_factory_context_set_area_of_interest(context, search.get(), isGlobal ? -180 : longitude(searchArea.xmin),
+                                                            std::max(searchArea.ymin, -90.0), isGlobal ? 180 : longitude(searchArea.xmax),
                                                             std::min(searchArea.ymax, 90.0));
     }
     const ProjList operations(proj_create_operations(context, source.get(), target.get(), search.get()));

@@ -290,11 +290,11 @@ bool Projection::projectBox(WKSEnvelope& box) const {
         if (validCount == count) {
             for (const WKSPoint& point : outline) include(box, point);
         } else {  // part of it is outside the usable area of the source system
-            WKSEnvelope usable = reversed().targetHorizon();
-            if (sourceTurn) usable.xmin = source.xmin, usable.xmax = source.xmax;  // longitudes may exceed one turn
-            usable.Intersect(source);
-            if (usable.xmax - usable.xmin < source.xmax - source.xmin || usable.ymax - usable.ymin < source.ymax - source.ymin) {
-                box = usable;
+            WKSEnvelope overlap = reversed().targetHorizon();
+            if (sourceTurn) overlap.xmin = source.xmin, overlap.xmax = source.xmax;  // longitudes may exceed one turn
+            overlap.Intersect(source);
+            if (overlap.xmax - overlap.xmin < source.xmax - source.xmin || overlap.ymax - overlap.ymin < source.ymax - source.ymin) {
+                box = overlap;
                 return projectBox(box);
             }
             std::vector<WKSPoint> grid = gridOf(source, 3 * outlineSteps);

@@ -34,13 +34,13 @@ public:
         if (!file) return E_UNEXPECTED;
         if (!buffer && count) return E_POINTER;
         const int64_t available = std::min<int64_t>(count, std::max<int64_t>(size - position, 0));
-        for (int64_t done = 0; done < available;) {
+        for (int64_t total = 0; total < available;) {
             if (!seekToPosition()) return E_FAIL;
-            const int32_t part = file->Read(static_cast<uint8_t*>(buffer) + done, int32_t(std::min<int64_t>(available - done, 1 << 30)));
+            const int32_t part = file->Read(static_cast<uint8_t*>(buffer) + total, int32_t(std::min<int64_t>(available - total, 1 << 30)));
             if (part <= 0) return E_FAIL;  // the file was truncated, or cannot be read
-            done += part;
+            total += part;
             position = filePosition += part;
-            if (read) *read = uint32_t(done);
+            if (read) *read = uint32_t(total);
         }
         return S_OK;
     }
@@ -58,15 +58,15 @@ public:
             else if (file->Reserve(end)) reservedSize = end;
             else return writeFailure();
         }
-        for (uint32_t done = 0; done < count;) {
+        for (uint32_t total = 0; total < count;) {
             if (!seekToPosition()) return writeFailure();
-            const int32_t part = file->Write(static_cast<const uint8_t*>(buffer) + done,
-                                             int32_t(std::min<uint32_t>(count - done, 1 << 30)));
+            const int32_t part = file->Write(static_cast<const uint8_t*>(buffer) + total,
+                                             int32_t(std::min<uint32_t>(count - total, 1 << 30)));
             if (part <= 0) return writeFailure();
-            done += uint32_t(part);
+            total += uint32_t(part);
             position = filePosition += part;
             size = std::max(size, position);
-            if (written) *written = done;
+            if (written) *written = total;
         }
         return S_OK;
     }

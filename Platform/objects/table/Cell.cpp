@@ -42,9 +42,9 @@ BSTR wide(const std::string& text) {
 }
 
 // Converts a value to the given type; false if that is impossible, or it does not fit.
-bool convert(const VARIANT& value, VARTYPE type, VARIANT* converted) {
-    VariantInit(converted);
-    return SUCCEEDED(VariantChangeTypeEx(converted, &value, LOCALE_USER_DEFAULT, 0, type));
+bool convert(const VARIANT& value, VARTYPE type, VARIANT* convertedValue) {
+    VariantInit(convertedValue);
+    return SUCCEEDED(VariantChangeTypeEx(convertedValue, &value, LOCALE_USER_DEFAULT, 0, type));
 }
 
 bool toInteger(const VARIANT& value, int64_t& result) {
@@ -53,9 +53,9 @@ bool toInteger(const VARIANT& value, int64_t& result) {
         case VT_I2: result = value.iVal; break;
         case VT_UI1: result = value.bVal; break;
         default: {
-            VARIANT converted;
-            if (!convert(value, VT_I8, &converted)) return false;
-            result = converted.llVal;
+            VARIANT convertedValue;
+            if (!convert(value, VT_I8, &convertedValue)) return false;
+            result = convertedValue.llVal;
         }
     }
     return true;
@@ -64,9 +64,9 @@ bool toInteger(const VARIANT& value, int64_t& result) {
 bool toReal(const VARIANT& value, double& result) {
     if (value.vt == VT_R8) { result = value.dblVal; return true; }
     if (value.vt == VT_I4) { result = value.lVal; return true; }
-    VARIANT converted;
-    if (!convert(value, VT_R8, &converted)) return false;
-    result = converted.dblVal;
+    VARIANT convertedValue;
+    if (!convert(value, VT_R8, &convertedValue)) return false;
+    result = convertedValue.dblVal;
     return true;
 }
 
@@ -193,11 +193,11 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             cell.setReal(field.type == norvFieldSingle ? float(real) : real);
             break;
         case norvFieldText: {
-            VARIANT converted;
+            VARIANT convertedValue;
             const bool isText = value.vt == VT_BSTR;
-            if (!isText && !convert(value, VT_BSTR, &converted)) return TABLE_E_VALUE_REFUSED;
-            std::string text = utf8(isText ? value.bstrVal : converted.bstrVal);
-            if (!isText) VariantClear(&converted);
+            if (!isText && !convert(value, VT_BSTR, &convertedValue)) return TABLE_E_VALUE_REFUSED;
+            std::string text = utf8(isText ? value.bstrVal : convertedValue.bstrVal);
+            if (!isText) VariantClear(&convertedValue);
             if (schema.fixedWidth) {
                 std::string bytes;
                 if (!toEncoding(text, schema.encoding, bytes) || int32_t(bytes.size()) > field.length) return TABLE_E_VALUE_REFUSED;

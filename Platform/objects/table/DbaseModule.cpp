@@ -17,7 +17,7 @@ namespace {
 
 struct DbaseTable : sqlite3_vtab {
     FolderTables::Source source;
-    int extra = 0;  // columns before the file's own
+    int addedColumns = 0;  // columns before the file's own
     int64_t count = 0;  // of records when the shapes were opened
 };
 struct DbaseCursor : sqlite3_vtab_cursor {
@@ -26,7 +26,7 @@ struct DbaseCursor : sqlite3_vtab_cursor {
     std::string bytes;
     DbaseTable& table() const { return *static_cast<DbaseTable*>(pVtab); }
     bool isOver() const { return record < first || record > last; }
-    int skipDeletedRecords() {  // skips deleted records
+    int skipDeletedRecords() {
         HRESULT status = S_OK;
         while (!isOver() && (status = table().source.file->read(record, bytes)) == S_FALSE) record += backwards ? -1 : 1;
         return FAILED(status) ? SQLITE_IOERR_READ : SQLITE_OK;
@@ -38,17 +38,17 @@ enum Bound { Equal = 1, Above = 2, AtLeast = 4, Below = 8, AtMost = 16, Backward
 int connect(sqlite3* database, void* tables, int, const char* const* arguments, sqlite3_vtab** result, char**) {
     const FolderTables::Source* source = static_cast<FolderTables*>(tables)->source(arguments[2]);
     if (!source) return SQLITE_ERROR;
-    const size_t extra = size_t(source->hasObjectId) + size_t(bool(source->shapes));
+    const size_t addedColumns = size_t(source->hasObjectId) + size_t(bool(source->shapes));
     std::string sql = "CREATE TABLE x";
     for (size_t i = 0; i < source->columns.size(); ++i) {
-        const char type = i < extra ? ' ' : source->file->columns()[i - extra].type;
-        sql += (i ? ", " : "(") + source->columns[i] + (type == 'N' || type == 'F' ? " NUMERIC" : i < extra ? "" : " TEXT");
+        const char type = i < addedColumns ? ' ' : source->file->columns()[i - addedColumns].type;
+        sql += (i ? ", " : "(") + source->columns[i] + (type == 'N' || type == 'F' ? " NUMERIC" : i < addedColumns ? "" : " TEXT");
     }
     sql += ")";
     if (const int code = sqlite3_declare_vtab(database, sql.c_str()); code != SQLITE_OK) return code;
     auto* table = new DbaseTable{};
     table->source = *source;
-    table->extra = int(extra);
+    table->addedColumns = int(addedColumns);
     table->count = source->file->count();
     *result = table;
     return SQLITE_OK;
@@ -143,7 +143,7 @@ int column(sqlite3_vtab_cursor* base, sqlite3_context* context, int index) {
     if (sqlite3_vtab_nochange(context)) return SQLITE_OK;
     const auto& cursor = *static_cast<DbaseCursor*>(base);
     const DbaseTable& table = cursor.table();
-    if (index >= table.extra) table.source.file->returnValue(cursor.bytes, size_t(index - table.extra), context);
+    if (index >= table.addedColumns) table.source.file->returnValue(cursor.bytes, size_t(index - table.addedColumns), context);
     else if (index == 0 && table.source.hasObjectId) sqlite3_result_int64(context, cursor.record);
     else returnShape(table.source.shapes.get(), cursor.record, context);
     return SQLITE_OK;
@@ -166,7 +166,7 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
     if (const HRESULT status = isInsert ? S_OK : file.read(record, bytes); status != S_OK)
         return FAILED(status) ? SQLITE_IOERR_READ : SQLITE_OK;
     for (size_t i = 0; i < file.columns().size(); ++i) {
-        sqlite3_value* value = values[2 + size_t(table.extra) + i];
+        sqlite3_value* value = values[2 + size_t(table.addedColumns) + i];
         if (isInsert || !sqlite3_value_nochange(value)) file.storeValue(bytes, i, value);
     }
     *id = record;

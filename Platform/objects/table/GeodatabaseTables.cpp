@@ -353,7 +353,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& name, SchemaPtr& result
 
     auto schema = std::make_shared<TableSchema>();
     Statement find, columns, shapes, details;
-    if (isSystemTable(name) || !isTaken(name)) return DATASET_E_MISSING;
+    if (isSystemTable(name) || !contains(name)) return DATASET_E_MISSING;
     // The table's name in its original letter case. SQLite searches all tables for it, so norv_fields is queried first.
     RETURN_IF_FAILED(prepare(std::string(hasOwnTables ? "SELECT table_name FROM norv_fields WHERE table_name = ?1 UNION ALL " : "")
                                  + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
@@ -480,7 +480,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
             if (CompareNoCase(newTable.fields[i].name, indexedField) != 0) continue;
             const std::string baseName = table + " " + newTable.fields[i].name.ToUtf8();
             std::string index = baseName;  // a renamed table keeps the names of its indexes
-            for (int copy = 2; isTaken(index); ++copy) index = baseName + " " + std::to_string(copy);
+            for (int copy = 2; contains(index); ++copy) index = baseName + " " + std::to_string(copy);
             RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(index) + " ON " + newTable.source + "(" + newTable.columns[i] + ")"));
         }
     }
@@ -582,10 +582,10 @@ HRESULT GeodatabaseTables::deleteTableEntries(const std::string& table) {
     objectIdsChanged();
     RETURN_IF_FAILED(collect(spellings, table, names));
     for (const std::string& name : names) {
-        if (isTaken("gpkg_extensions")) RETURN_IF_FAILED(collect(spatialIndexes, name, indexes));
+        if (contains("gpkg_extensions")) RETURN_IF_FAILED(collect(spatialIndexes, name, indexes));
         for (const char* list :
              {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids", "gpkg_extensions", "gpkg_ogr_contents"}) {
-            if (!isTaken(list)) continue;
+            if (!contains(list)) continue;
             Statement remove;
             RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1", remove));
             bindText(remove, 1, name);
@@ -604,7 +604,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     if (to == from) return readSchema(from, schema);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
-    if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"The name \"" + name + L"\" is already in use.");
+    if (contains(to)) return reportFailure(DATASET_E_EXISTS, L"The name \"" + name + L"\" is already in use.");
     int64_t extended = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_extensions')", extended));
     if (extended)
@@ -638,7 +638,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     return S_OK;
 }
 
-bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a view or an index
+bool GeodatabaseTables::contains(const std::string& name) {  // a table, a view or an index
     Statement find;
     if (FAILED(prepare("SELECT 1 FROM pragma_table_info(?1) UNION ALL SELECT 1 FROM pragma_index_info(?1)", find))) return false;
     bindText(find, 1, name);

@@ -55,7 +55,7 @@ private:
     HRESULT describeField(const TableSchema& table, const FieldInfo& field);
     HRESULT describeShapes(const TableSchema& table, const FieldInfo& field);
     HRESULT connect();
-    bool isTaken(const std::string& name);
+    bool contains(const std::string& name);
     HRESULT deleteTableEntries(const std::string& name);
     HRESULT removeFile();
     void markWal();

@@ -8,19 +8,19 @@ inline namespace tessarin {
 
 namespace tables {
 
-std::string selectRows(const TableSchema& schema, const std::vector<bool>& loaded) {
+std::string selectRows(const TableSchema& schema, const std::vector<bool>& isLoaded) {
     std::string sql = "SELECT _rowid_";
-    for (size_t i = 0; i < loaded.size(); ++i)
-        if (loaded[i] && int32_t(i) != schema.objectId) sql += ", " + schema.columns[i];
+    for (size_t i = 0; i < isLoaded.size(); ++i)
+        if (isLoaded[i] && int32_t(i) != schema.objectId) sql += ", " + schema.columns[i];
     return sql + " FROM " + schema.source;
 }
 
-void readRow(sqlite3_stmt* statement, const TableSchema& schema, const std::vector<bool>& loaded, RowData& row) {
+void readRow(sqlite3_stmt* statement, const TableSchema& schema, const std::vector<bool>& isLoaded, RowData& row) {
     row.id = sqlite3_column_int64(statement, 0);
-    row.cells.resize(loaded.size());
+    row.cells.resize(isLoaded.size());
     int column = 0;
-    for (size_t i = 0; i < loaded.size(); ++i) {
-        if (!loaded[i]) { row.cells[i].kind = Cell::Absent; row.cells[i].changed = false; }
+    for (size_t i = 0; i < isLoaded.size(); ++i) {
+        if (!isLoaded[i]) { row.cells[i].kind = Cell::Absent; row.cells[i].changed = false; }
         else if (int32_t(i) == schema.objectId) row.cells[i].setInteger(row.id);
         else readCell(statement, ++column, row.cells[i]);
     }

@@ -14,8 +14,8 @@ Polynomial::Terms powers(double u, double v) {
 
 WKSPoint Polynomial::at(const WKSPoint& point) const {
     if (order == 1) return {x[0] + x[1] * point.x + x[2] * point.y, y[0] + y[1] * point.x + y[2] * point.y};
-    const WKSPoint normalised = frame.normalise(point);
-    const Terms terms = powers(normalised.x, normalised.y);
+    const WKSPoint framePoint = frame.normalise(point);
+    const Terms terms = powers(framePoint.x, framePoint.y);
     WKSPoint sum{0, 0};
     for (int i = 0; i < termCount(order); ++i) {
         sum.x += x[i] * terms[i];

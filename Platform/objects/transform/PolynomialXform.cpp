@@ -62,9 +62,9 @@ public:
             const Direction& mapping = of(direction);
             std::optional<Polynomial> polynomial = mapping.exact;
             if (!polynomial) {
-                Polynomial fitted;
-                if (!fitOver(direction, fitted)) return E_FAIL;
-                polynomial = fitted;
+                Polynomial fittedPolynomial;
+                if (!fitOver(direction, fittedPolynomial)) return E_FAIL;
+                polynomial = fittedPolynomial;
             }
             *coefficients = write(polynomial->plain());
             return S_OK;
@@ -216,9 +216,9 @@ private:
         WKSPoint position = guess.at(point);
         const double unit = 1 / other.exact->frame.scale;
         for (int round = 0; round < 50; ++round) {
-            const auto here = other.tangentAt(position);
-            const double area = here.area(), dx = point.x - here.point.x, dy = point.y - here.point.y;
-            const WKSPoint move{(dx * here.alongY.y - dy * here.alongY.x) / area, (dy * here.alongX.x - dx * here.alongX.y) / area};
+            const auto plane = other.tangentAt(position);
+            const double area = plane.area(), dx = point.x - plane.point.x, dy = point.y - plane.point.y;
+            const WKSPoint move{(dx * plane.alongY.y - dy * plane.alongY.x) / area, (dy * plane.alongX.x - dx * plane.alongX.y) / area};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
             position = {position.x + move.x, position.y + move.y};
             if (std::hypot(move.x, move.y) <= 1e-9 * (std::abs(position.x) + std::abs(position.y) + unit)) {  // convergence is quadratic
@@ -230,7 +230,7 @@ private:
     }
 
     // Fits coefficients for a direction that has none of its own, over the control points, or without these over an image of ordinary size.
-    bool fitOver(norvTransformDirection direction, Polynomial& fitted) {
+    bool fitOver(norvTransformDirection direction, Polynomial& result) {
         const norvTransformDirection other = direction == norvTransformForward ? norvTransformReverse : norvTransformForward;
         WKSEnvelope box{0, -10000, 10000, 0};
         const ControlPoints::Pairs pairs = points.pairs();
@@ -245,7 +245,7 @@ private:
         std::vector<WKSPoint> map = image;
         if (forward.exact) for (WKSPoint& point : map) point = forward.exact->at(point);
         else if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
-        return other == norvTransformForward ? Polynomial::fit(map, image, order, fitted) : Polynomial::fit(image, map, order, fitted);
+        return other == norvTransformForward ? Polynomial::fit(map, image, order, result) : Polynomial::fit(image, map, order, result);
     }
 
     static HRESULT read(const VARIANT& value, int32_t order, std::optional<Polynomial>& polynomial) {

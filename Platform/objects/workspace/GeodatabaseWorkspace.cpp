@@ -165,7 +165,7 @@ public:
         if (!name) return E_INVALIDARG;
         norvDatasetType type = norvDatasetTypeOther;
         BString text;
-        RETURN_IF_FAILED(expectHere(name));
+        RETURN_IF_FAILED(checkLocation(name));
         name->get_Type(&type);
         RETURN_IF_FAILED(name->get_Name(&text));
         if (query<IRasterDatasetName>(name)) return guarded([&] { return deleteRaster(text); });
@@ -177,7 +177,7 @@ public:
 
 private:
     // A name may refer to another geodatabase. Its location is compared, and not opened: that could create a new geodatabase.
-    HRESULT expectHere(IDatasetName* name) const {
+    HRESULT checkLocation(IDatasetName* name) const {
         return guarded([&] {
             const String location = locationOf(name);
             const std::string ending = FileSystemPath(location).IsDirectory() ? "/geodatabase.gpkg" : "";

@@ -9,19 +9,19 @@ namespace {
 
 constexpr LCID usersLocale = 1024;
 
-bool holdsRaster(IUnknown* object, std::set<IUnknown*>& seen) {
-    if (!object || !seen.insert(query<IUnknown>(object).get()).second) return false;
+bool holdsRaster(IUnknown* object, std::set<IUnknown*>& visitedObjects) {
+    if (!object || !visitedObjects.insert(query<IUnknown>(object).get()).second) return false;
     if (query<IRaster>(object)) return !query<IPersistStream>(object);
     bool found = false;
-    const auto look = [&](const auto&, IUnknown* value) { found = found || holdsRaster(value, seen); };
+    const auto look = [&](const auto&, IUnknown* value) { found = found || holdsRaster(value, visitedObjects); };
     if (const auto functionTemplate = query<IFunctionTemplate>(object)) {
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
         functionTemplate->get_Function(&function);
         functionTemplate->get_Arguments(&arguments);
-        return holdsRaster(function.get(), seen) || holdsRaster(arguments.get(), seen);
+        return holdsRaster(function.get(), visitedObjects) || holdsRaster(arguments.get(), visitedObjects);
     }
-    if (const auto variable = query<IRasterFunctionVariable>(object)) return holdsRaster(valueOf(variable.get()).get(), seen);
+    if (const auto variable = query<IRasterFunctionVariable>(object)) return holdsRaster(valueOf(variable.get()).get(), visitedObjects);
     if (const auto arguments = query<IRasterFunctionArguments>(object)) eachObjectArgument(arguments.get(), look);
     else if (const auto properties = query<IPropertySet>(object)) eachObjectProperty(properties.get(), look);
     else if (const auto array = query<IArray>(object)) eachElement(array.get(), look);
@@ -45,8 +45,8 @@ HRESULT CloneObject(IUnknown* source, IUnknown** copy) {
 }
 
 bool HoldsRaster(IUnknown* object) {
-    std::set<IUnknown*> seen;
-    return holdsRaster(object, seen);
+    std::set<IUnknown*> visitedObjects;
+    return holdsRaster(object, visitedObjects);
 }
 
 HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t, VARTYPE type) {

@@ -47,12 +47,12 @@ enum Marker : uint32_t {
     confXml = 8,
     rootJson = 16,
     itemInfo = 32,
-    whole = 64  // sufficient alone
+    proof = 64  // sufficient alone
 };
 
 constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {L"conf.json", confJson}, {L"conf.cdi", confCdi},
                                                       {L"conf.xml", confXml},  {L"root.json", rootJson}, {L"iteminfo.json", itemInfo},
-                                                      {L"hdr.ywk", whole},     {L"stk.ywk", whole}};
+                                                      {L"hdr.ywk", proof},     {L"stk.ywk", proof}};
 }
 
 RasterFolder::RasterFolder(const wchar_t* path) : products(productFiles(path)) {}
@@ -62,12 +62,12 @@ void RasterFolder::addEntry(const wchar_t* name, bool isFolder) {
     for (const auto& [marker, meaning] : markers)
         if (*marker == start && (meaning != layers || isFolder) && CompareNoCase(name, marker) == 0) found |= meaning;
     for (const String& product : products)
-        if (LowerCase(product[0]) == start && product.CompareNoCase(name) == 0) found |= whole;
+        if (LowerCase(product[0]) == start && product.CompareNoCase(name) == 0) found |= proof;
 }
 
 bool RasterFolder::isRaster() const {
     const auto has = [this](uint32_t mask) { return (found & mask) == mask; };
-    return has(whole) || (has(layers) ? has(confJson) || has(confCdi | confXml) : has(rootJson | itemInfo));
+    return has(proof) || (has(layers) ? has(confJson) || has(confCdi | confXml) : has(rootJson | itemInfo));
 }
 
 namespace {

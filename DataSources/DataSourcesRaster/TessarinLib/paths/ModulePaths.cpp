@@ -16,8 +16,8 @@ String withoutMark(const String& path, const wchar_t* mark) { return path.Mid(St
 String canonical(const String& path) {  // without "..", "." and links; empty if it cannot be determined
     std::error_code error;
     const std::string host = HostPath(path);
-    const auto real = std::filesystem::weakly_canonical(host, error);
-    return host.empty() || error ? String() : String816(real.c_str());
+    const auto realPath = std::filesystem::weakly_canonical(host, error);
+    return host.empty() || error ? String() : String816(realPath.c_str());
 }
 
 bool isInside(const String& folder, const String& path) {

@@ -59,9 +59,9 @@ int32_t bandCountOf(const VARIANT& noData) { return noData.vt & VT_ARRAY ? count
 
 bool readNumber(const VARIANT& value, double& number) {
     if (!Variant(value).IsNumeric()) return false;
-    Variant converted;
-    if (VariantChangeTypeEx(&converted, &value, LOCALE_USER_DEFAULT, 0, VT_R8) < 0) return false;
-    number = converted.dblVal;
+    Variant numericValue;
+    if (VariantChangeTypeEx(&numericValue, &value, LOCALE_USER_DEFAULT, 0, VT_R8) < 0) return false;
+    number = numericValue.dblVal;
     return true;
 }
 

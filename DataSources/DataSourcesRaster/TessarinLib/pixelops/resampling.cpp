@@ -73,13 +73,14 @@ template <class T> void resamplePlane(const PixelPlane& source, const PixelPlane
 
 struct Decimation { int32_t xOffset, yOffset, xStep, yStep; };
 
-template <class T> void decimatePlane(const PixelPlane& source, const PixelPlane& target, const Decimation& way) {
+template <class T> void decimatePlane(const PixelPlane& source, const PixelPlane& target, const Decimation& steps) {
     const auto isValid = [&](size_t i) { return source.isValid(i); };
-    const int64_t firstColumn = std::max<int64_t>(0, -int64_t(way.xOffset)), firstRow = std::max<int64_t>(0, -int64_t(way.yOffset));
-    for (int64_t k = firstRow; way.yStep / 2 + k * way.yStep < source.height && way.yOffset + k < target.height; ++k) {
-        const size_t from = size_t(way.yStep / 2 + k * way.yStep) * source.width, to = size_t(way.yOffset + k) * target.width + way.xOffset;
-        for (int64_t i = firstColumn; way.xStep / 2 + i * way.xStep < source.width && way.xOffset + i < target.width; ++i) {
-            const size_t pixel = from + way.xStep / 2 + i * way.xStep;
+    const int64_t firstColumn = std::max<int64_t>(0, -int64_t(steps.xOffset)), firstRow = std::max<int64_t>(0, -int64_t(steps.yOffset));
+    for (int64_t k = firstRow; steps.yStep / 2 + k * steps.yStep < source.height && steps.yOffset + k < target.height; ++k) {
+        const size_t from = size_t(steps.yStep / 2 + k * steps.yStep) * source.width,
+                     to = size_t(steps.yOffset + k) * target.width + steps.xOffset;
+        for (int64_t i = firstColumn; steps.xStep / 2 + i * steps.xStep < source.width && steps.xOffset + i < target.width; ++i) {
+            const size_t pixel = from + steps.xStep / 2 + i * steps.xStep;
             target.as<T>()[to + i] = source.as<T>()[pixel];
             if (target.mask) MaskBits::write(target.mask, to + i, 1, isValid(pixel) ? MaskBits::all : 0);
         }

@@ -11,11 +11,11 @@ namespace {
 struct Span { double low = 0, high = 0; };
 
 std::vector<double> fold(std::span<const double> counts, int32_t bins) {
-    std::vector<double> folded(std::max(bins, 0));
-    if (folded.empty()) return folded;
-    const double scale = counts.size() > folded.size() ? double(bins) / counts.size() : 1;
-    for (size_t i = 0; i < counts.size(); ++i) folded[std::min(size_t(i * scale), folded.size() - 1)] += counts[i];
-    return folded;
+    std::vector<double> result(std::max(bins, 0));
+    if (result.empty()) return result;
+    const double scale = counts.size() > result.size() ? double(bins) / counts.size() : 1;
+    for (size_t i = 0; i < counts.size(); ++i) result[std::min(size_t(i * scale), result.size() - 1)] += counts[i];
+    return result;
 }
 
 struct BandValues {
@@ -215,8 +215,8 @@ HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maxim
     int32_t binCount = 0;
     if (array.vt != (VT_ARRAY | VT_R8) || !histogram2 || !counts || bins < 1) return E_INVALIDARG;
     RETURN_IF_FAILED(histogram2->GetBins(&binCount, &minimum, &maximum));
-    const std::vector<double> folded = fold(elementsOf<double>(array), bins);
-    for (int32_t i = 0; i < bins; ++i) counts[i] = saturated<int32_t>(folded[i]);
+    const std::vector<double> binCounts = fold(elementsOf<double>(array), bins);
+    for (int32_t i = 0; i < bins; ++i) counts[i] = saturated<int32_t>(binCounts[i]);
     return S_OK;
 }
 
@@ -229,12 +229,12 @@ HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximu
     double width = 0;
     RETURN_IF_FAILED(histogram->GetBins(&binCount, &width, &minimum, &maximum));
     const std::span<const double> sourceCounts = elementsOf<double>(array);
-    const std::vector<double> folded = fold(sourceCounts, bins);
-    if (sourceCounts.size() > folded.size()) {
+    const std::vector<double> binCounts = fold(sourceCounts, bins);
+    if (sourceCounts.size() > binCounts.size()) {
         minimum += 0.5;
         maximum -= 0.5;
     }
-    return makeArray(folded, counts);
+    return makeArray(binCounts, counts);
 }
 
 }

@@ -614,7 +614,7 @@ HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* h
 
 HRESULT BasicRaster::Contains(IWorkspace* workspace) {
     if (query<IFormatMappingWorkspace>(workspace)) return S_FALSE;
-    const auto livesThere = [&](IUnknown* object) {
+    const auto isInWorkspace = [&](IUnknown* object) {
         ComPtr<IWorkspace> objectWorkspace;
         if (auto dataset = query<IDataset>(object)) dataset->get_Workspace(&objectWorkspace);
         return objectWorkspace && sameObject(objectWorkspace.get(), workspace);
@@ -623,10 +623,10 @@ HRESULT BasicRaster::Contains(IWorkspace* workspace) {
     get_RasterDataset(&dataset);
     if (dataset) {
         if (auto functionDataset = query<IFunctionRasterDataset>(dataset)) return Contains(workspace, functionDataset.get());
-        return livesThere(dataset.get()) ? S_OK : S_FALSE;
+        return isInWorkspace(dataset.get()) ? S_OK : S_FALSE;
     }
     if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth checking all of them
-    return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return livesThere(band.get()); }) ? S_OK
+    return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return isInWorkspace(band.get()); }) ? S_OK
                                                                                                                             : S_FALSE;
 }
 

@@ -134,7 +134,7 @@ HRESULT SpatialReferenceHelper::ProjectSamples(IRaster* raster, ISpatialReferenc
     const auto shape = query<IDatumProjection2>(samples);
     ComPtr<IGeoTransformationOperationSet> set;
     ComPtr<IHVCompositeDatumTransformation> composite;
-    if (const auto warped = query<IRaster2>(raster)) warped->get_GeoTransformations(&set);
+    if (const auto raster2 = query<IRaster2>(raster)) raster2->get_GeoTransformations(&set);
     if (set && SUCCEEDED(GeHVCompositeDatumTransformation(set.get(), target, nullptr, &composite)) && composite)
         return shape->ProjectFlaggedWith(target, norvTransformForward, composite.get(), VARIANT_FALSE, 0, 0,
                                          norvProjectDensified | norvProjectVertical);

@@ -12,7 +12,7 @@ namespace RasterUtil {
 
 namespace {
 
-constexpr double earliest = -657434;  // 1 January of the year 100
+constexpr double earliestTime = -657434;  // 1 January of the year 100
 
 struct SliceValues {
     std::vector<double> starts, ends;  // of the same length; equal for single values
@@ -83,7 +83,7 @@ HRESULT GetLandTrendrYearRange(IMultidimensionalInfo* info, int32_t& startYear, 
         if (FAILED(readValues(info, dimension, values)) || values.starts.empty()) return E_INVALIDARG;
         sliceTimes.resize(values.starts.size());
         for (size_t i = 0; i < sliceTimes.size(); ++i)
-            sliceTimes[i] = values.starts[i] >= earliest ? (values.starts[i] + values.ends[i]) / 2 : values.ends[i];
+            sliceTimes[i] = values.starts[i] >= earliestTime ? (values.starts[i] + values.ends[i]) / 2 : values.ends[i];
         readYear(sliceTimes.front(), startYear);
         readYear(sliceTimes.back(), endYear);
         return startYear < endYear ? S_OK : E_INVALIDARG;
@@ -149,18 +149,18 @@ HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, 
     yearSliceIndex.clear();
     thread_local YearCalendar calendar;
     calendar.setTarget(compositeDate);
-    auto next = observations.begin();
+    auto sample = observations.begin();
     size_t slice = 0;
-    for (int64_t year = startYear; slice < sliceTimes.size() && next != observations.end() && year <= endYear; ++year) {
+    for (int64_t year = startYear; slice < sliceTimes.size() && sample != observations.end() && year <= endYear; ++year) {
         YearDates dates;
         RETURN_IF_FAILED(calendar.find(int32_t(year), dates));
         const double time = sliceTimes[slice];
         if (time < dates.start) return E_INVALIDARG;  // a second slice in one year
         if (!(time < dates.next)) continue;
-        while (next != observations.end() && next->first < dates.start) ++next;  // skips observations of years without a slice
+        while (sample != observations.end() && sample->first < dates.start) ++sample;  // skips observations of years without a slice
         auto best = observations.end();
-        for (; next != observations.end() && next->first >= dates.start && next->first < dates.next; ++next)
-            if (best == observations.end() || std::abs(next->first - dates.target) < std::abs(best->first - dates.target)) best = next;
+        for (; sample != observations.end() && sample->first >= dates.start && sample->first < dates.next; ++sample)
+            if (best == observations.end() || std::abs(sample->first - dates.target) < std::abs(best->first - dates.target)) best = sample;
         if (best != observations.end()) {
             yearlyValues.push_back(best->second);
             yearlyTimes.push_back(time);
@@ -173,10 +173,10 @@ HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, 
 
 HRESULT CalculateFittingRange(const std::vector<int32_t>& yearSliceIndex, const std::vector<int32_t>& vertices, int32_t start, int32_t end,
                               int32_t sliceCount, int32_t& firstSlice, int32_t& lastSlice) {
-    const int64_t years = int64_t(yearSliceIndex.size()), count = int64_t(vertices.size());
-    if (years < 2 || start < 0 || start >= count || end < 0 || end >= count) return E_FAIL;
+    const int64_t yearCount = int64_t(yearSliceIndex.size()), count = int64_t(vertices.size());
+    if (yearCount < 2 || start < 0 || start >= count || end < 0 || end >= count) return E_FAIL;
     const int32_t first = vertices[size_t(start)], last = vertices[size_t(end)];
-    if (first < 0 || first >= last || last >= years || (end + 1 < count && last + 1 >= years)) return E_FAIL;
+    if (first < 0 || first >= last || last >= yearCount || (end + 1 < count && last + 1 >= yearCount)) return E_FAIL;
     firstSlice = start == 0 ? 0 : yearSliceIndex[size_t(first)];
     lastSlice = end + 1 == count ? sliceCount - 1 : yearSliceIndex[size_t(last) + 1] - 1;
     return S_OK;

@@ -27,24 +27,24 @@ public:
             const int32_t label = index.isValid(pixel) && labels[pixel] > 0 ? labels[pixel] : 0;
             if (label > 0 && label != previousLabel) ++local;
             previousLabel = label;
-            carried.emplace_back(pixel, label);
+            earlierLabels.emplace_back(pixel, label);
             labels[pixel] = label > 0 ? local : 0;
         }
     }
 
     // The last row and column belong to other tiles. They keep the labels that were stored there earlier.
     void keepOuter() {
-        for (size_t column = 0; column < width; ++column) outer.push_back(labels[(height - 1) * width + column]);
-        for (size_t row = 0; row < height; ++row) outer.push_back(labels[row * width + width - 1]);
+        for (size_t column = 0; column < width; ++column) outerLabels.push_back(labels[(height - 1) * width + column]);
+        for (size_t row = 0; row < height; ++row) outerLabels.push_back(labels[row * width + width - 1]);
     }
     void restoreOuter() {
-        for (size_t column = 0; column < width; ++column) labels[(height - 1) * width + column] = outer[column];
-        for (size_t row = 0; row < height; ++row) labels[row * width + width - 1] = outer[width + row];
+        for (size_t column = 0; column < width; ++column) labels[(height - 1) * width + column] = outerLabels[column];
+        for (size_t row = 0; row < height; ++row) labels[row * width + width - 1] = outerLabels[width + row];
     }
 
     HRESULT toGlobal(int32_t classes, const Neighbours& neighbours, bool interOnly, int32_t& nextIntra, int32_t& largestIntra) {
         std::vector<int32_t> globalOf(static_cast<size_t>(classes)), sizes(static_cast<size_t>(classes));
-        for (const auto& [pixel, label] : carried)
+        for (const auto& [pixel, label] : earlierLabels)
             if (label > 0 && labels[pixel] > 0) {
                 int32_t& globalLabel = globalOf[size_t(labels[pixel])];
                 globalLabel = globalLabel == 0 ? global.Find(label) : global.Merge(globalLabel, label);
@@ -85,8 +85,8 @@ private:
     int32_t* const labels;
     LabelTable& global;
     const size_t width, height;
-    std::vector<std::pair<size_t, int32_t>> carried;
-    std::vector<int32_t> outer;
+    std::vector<std::pair<size_t, int32_t>> earlierLabels;
+    std::vector<int32_t> outerLabels;
 };
 
 }
@@ -130,8 +130,8 @@ HRESULT SegmentAttributes::CreateIndexRasterFromSegmentRaster(IRaster* segmented
             tile.renumberCarried();
             tile.keepOuter();
             int32_t classes = 0;
-            double largestHere = 0;
-            const HRESULT hr = CreateIndexBlockFromSegmentBlock(segmentBlock.get(), indexBlock.get(), classes, largestHere);
+            double largestInTile = 0;
+            const HRESULT hr = CreateIndexBlockFromSegmentBlock(segmentBlock.get(), indexBlock.get(), classes, largestInTile);
             RETURN_IF_FAILED(hr);
             if (hr == S_FALSE) tile.restoreOuter();
             else {

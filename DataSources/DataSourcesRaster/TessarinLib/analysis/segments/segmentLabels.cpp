@@ -19,11 +19,12 @@ template <class T> void labelInnerPixels(const T* values, const PixelPlane& inde
             int32_t& label = labels[pixel];
             label = 0;
             if (!index.isValid(pixel)) continue;
-            int32_t above = index.isValid(up) ? labels[up] : 0, before = index.isValid(left) ? labels[left] : 0;
-            if (above > 0 && before > 0 && above != before && values[left] == values[up])  // the neighbours touch diagonally: one segment
-                above = before = labels[left] = labels[up] = table.Merge(before, above);
-            if (above > 0 && values[pixel] == values[up]) label = table.Find(above);
-            else if (before > 0 && values[pixel] == values[left]) label = table.Find(before);
+            int32_t upperLabel = index.isValid(up) ? labels[up] : 0, leftLabel = index.isValid(left) ? labels[left] : 0;
+            // the neighbours touch diagonally: one segment
+            if (upperLabel > 0 && leftLabel > 0 && upperLabel != leftLabel && values[left] == values[up])
+                upperLabel = leftLabel = labels[left] = labels[up] = table.Merge(leftLabel, upperLabel);
+            if (upperLabel > 0 && values[pixel] == values[up]) label = table.Find(upperLabel);
+            else if (leftLabel > 0 && values[pixel] == values[left]) label = table.Find(leftLabel);
             else if (index.isValid(corner) && labels[corner] > 0 && values[pixel] == values[corner]) label = table.Find(labels[corner]);
             else label = table.NewLabel();
         }

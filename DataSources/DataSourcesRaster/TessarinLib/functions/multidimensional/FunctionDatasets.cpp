@@ -33,12 +33,12 @@ HRESULT moveSettings(IPropertySet* properties, IRasterFunctionArguments* argumen
 }
 
 HRESULT createArguments(const GUID& argumentsClass, const wchar_t* path, IStringArray* names, ComPtr<IRasterFunctionArguments>& arguments) {
-    ComPtr<IPathFunctionArguments> source;
-    RETURN_IF_FAILED(HxCreateInstance(argumentsClass, source));
-    arguments = query<IRasterFunctionArguments>(source);
+    ComPtr<IPathFunctionArguments> pathArguments;
+    RETURN_IF_FAILED(HxCreateInstance(argumentsClass, pathArguments));
+    arguments = query<IRasterFunctionArguments>(pathArguments);
     if (!arguments) return E_NOINTERFACE;
-    RETURN_IF_FAILED(source->put_Path(Variant(path)));
-    return source->put_Names(names);
+    RETURN_IF_FAILED(pathArguments->put_Path(Variant(path)));
+    return pathArguments->put_Names(names);
 }
 
 }

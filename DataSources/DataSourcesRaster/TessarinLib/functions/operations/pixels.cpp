@@ -39,7 +39,8 @@ HRESULT makeBlock(IRaster* raster, int32_t width, int32_t height, ComPtr<IPixelB
     return raster->CreatePixelBlock(size.get(), &block);
 }
 
-HRESULT makeLike(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& result) {  // same type: reads convert the same way
+// Of the same type, so that reads convert in the same way.
+HRESULT makeSimilarBlock(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& result) {
     int32_t planes = 0;
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(block->get_Planes(&planes));
@@ -95,7 +96,7 @@ HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, bool 
                   partHeight = std::min<int64_t>(int64_t(row) + height, rows) - top;
     if (partWidth < 1 || partHeight < 1) return S_OK;
     const bool isWhole = partWidth == width && partHeight == height;
-    if (!isWhole) RETURN_IF_FAILED(makeLike(block, int32_t(partWidth), int32_t(partHeight), part));
+    if (!isWhole) RETURN_IF_FAILED(makeSimilarBlock(block, int32_t(partWidth), int32_t(partHeight), part));
     RETURN_IF_FAILED(makePoint(left, top, corner));
     RETURN_IF_FAILED(raster->Read(corner.get(), part.get()));
     if (mask) RETURN_IF_FAILED(Mask(left, top, part.get()));
@@ -166,8 +167,8 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
         ComPtr<IRasterDataset> dataset;
         ComPtr<IName> name;
         BString address;
-        if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
-        if (const auto source = query<IDataset>(dataset)) source->get_FullName(&name);
+        if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&dataset);
+        if (const auto namedDataset = query<IDataset>(dataset)) namedDataset->get_FullName(&name);
         if (name) RasterUtil::GetCompleteName(name.get(), &address);
         log(300007, L"BasicOperation::SaveAs: Writing output block to RDS: ", WithoutSecrets(address));
     }
@@ -191,7 +192,8 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
                                output));
     Variant noData;
     if (const auto properties = query<IRasterProps>(target)) properties->get_NoDataValue(noData.Out());
-    if (const auto cells = query<IPixelBlockNoData>(output); cells && !noData.IsEmpty()) RETURN_IF_FAILED(cells->put_NoDataValue(noData));
+    if (const auto outputNoData = query<IPixelBlockNoData>(output); outputNoData && !noData.IsEmpty())
+        RETURN_IF_FAILED(outputNoData->put_NoDataValue(noData));
     RETURN_IF_FAILED(CopyToOutput(pixels.get(), output.get(), band, 0, 0));
     RETURN_IF_FAILED(maskBeyond(output.get(), width - 2, height - 2));
     RETURN_IF_FAILED(Write(target.get(), left, top, output.get()));
@@ -257,17 +259,17 @@ uint32_t BasicOperation::StandardActualTempMB(rstPixelType type, uint64_t cells)
 
 uint32_t BasicOperation::StandardEstimatedTempMB(rstPixelType type) {
     const auto storage = query<IRasterInfoStorage>(m_rasterInfo);
-    int32_t columns = 0, rows = 0, tileWidth = 0, tileHeight = 0, packet = 0;
+    int32_t columns = 0, rows = 0, tileWidth = 0, tileHeight = 0, packetSize = 0;
     if (!storage) return 0;
     m_rasterInfo->get_Columns(&columns);
     m_rasterInfo->get_Rows(&rows);
     m_rasterInfo->get_BlockWidth(&tileWidth);
     m_rasterInfo->get_BlockHeight(&tileHeight);
-    storage->get_PacketSize(&packet);
-    if (columns < 0 || rows < 0 || tileWidth < 1 || tileHeight < 1 || packet < 1) return 0;
+    storage->get_PacketSize(&packetSize);
+    if (columns < 0 || rows < 0 || tileWidth < 1 || tileHeight < 1 || packetSize < 1) return 0;
     const auto withBorders = [&](uint64_t cells, uint64_t tile) {
         const uint64_t tiledCells = (cells + tile - 1) / tile * tile;
-        return tiledCells + 2 * (tiledCells / (tile * uint64_t(packet)) + 1);
+        return tiledCells + 2 * (tiledCells / (tile * uint64_t(packetSize)) + 1);
     };
     return StandardActualTempMB(type,
                                 withBorders(uint64_t(columns), uint64_t(tileWidth)) * withBorders(uint64_t(rows), uint64_t(tileHeight)));

@@ -156,7 +156,7 @@ public:
     FieldWalk(IRow* row, IPropertySet* values) : row(row), values(values) {}
 
     HRESULT visit(IUnknown* node) {
-        return node ? path.enter(node, [&](IUnknown* entered) { return visitNode(entered); }) : S_OK;
+        return node ? path.enter(node, [&](IUnknown* child) { return visitNode(child); }) : S_OK;
     }
     HRESULT visitVariable(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable) {
         VARIANT_BOOL isDataset = VARIANT_FALSE;
@@ -322,9 +322,9 @@ void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments* arguments,
     ComPtr<IUnknown> object = valueNamed(arguments, name).Object();
     const auto variable = query<IRasterFunctionVariable>(object);
     if (variable) object = valueOf(variable.get());
-    const auto nested = query<IRasterFunctionArguments>(object);
-    if (!nested || nested->Resolve(row, values) != S_OK || !variable) return;
-    variable->put_Value(Variant(nested));
+    const auto valueArguments = query<IRasterFunctionArguments>(object);
+    if (!valueArguments || valueArguments->Resolve(row, values) != S_OK || !variable) return;
+    variable->put_Value(Variant(valueArguments));
     arguments->PutValue(BString(name), Variant(variable));
 }
 

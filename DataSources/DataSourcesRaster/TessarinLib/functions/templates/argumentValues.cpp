@@ -17,7 +17,7 @@ class VariableSearch {
 public:
     explicit VariableSearch(IArray& variables) : variables(variables) {}
     HRESULT visit(IUnknown* node) {
-        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+        return path.enter(node, [&](IUnknown* child) { return visitNode(child); });
     }
 
 private:

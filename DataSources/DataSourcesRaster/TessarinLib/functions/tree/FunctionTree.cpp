@@ -20,7 +20,7 @@ public:
         const bool isList = query<IArray>(node) || (query<IPropertySet>(node) && !query<IRasterFunctionArguments>(node));
         const ComPtr<IUnknown> identity = isList ? query<IUnknown>(node) : nullptr;
         if (const auto entry = lists.find(identity.get()); entry != lists.end()) return entry->second.second;
-        const HRESULT result = path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+        const HRESULT result = path.enter(node, [&](IUnknown* child) { return visitNode(child); });
         if (identity) lists.emplace(identity.get(), std::pair(identity, result));
         return result;
     }
@@ -44,7 +44,8 @@ protected:
         ComPtr<IUnknown> filledArguments;
         FillArgumentTree(arguments, outerValues.get(), &filledArguments);
         callersValues = filledArguments;
-        const bool isNew = applied.emplace(identity.get(), identity).second;  // visits it once: others may hold it as an argument, too
+        // visits it once: others may hold it as an argument, too
+        const bool isNew = functionTemplates.emplace(identity.get(), identity).second;
         const HRESULT result = isNew ? visit(identity.get()) : S_OK;
         callersValues = outerValues;
         return FAILED(result) ? result : visitPaths(inner, filledArguments.get());
@@ -110,7 +111,7 @@ protected:
 
 private:
     ComPtr<IUnknown> callersValues;  // for the variables of the templates here
-    std::map<IUnknown*, ComPtr<IUnknown>> applied;  // templates that are the function of others
+    std::map<IUnknown*, ComPtr<IUnknown>> functionTemplates;  // templates that are the function of others
     std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // results: lists may contain one another twice, at every level
 };
 

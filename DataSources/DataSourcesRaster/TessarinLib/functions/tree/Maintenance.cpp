@@ -14,7 +14,7 @@ HRESULT addObject(IArray* objects, const Variant& value) { return value.vt == VT
 class StatisticsWalk {
 public:
     HRESULT visit(IUnknown* node) {
-        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+        return path.enter(node, [&](IUnknown* child) { return visitNode(child); });
     }
 
 private:

@@ -13,7 +13,7 @@ bool makesMembers(const ComPtr<IRasterFunction>& function) { return query<IMembe
 class MemberWalk {
 public:
     HRESULT visit(IUnknown* node) {
-        return node ? path.enter(node, [&](IUnknown* entered) { return visitNode(entered); }) : S_OK;
+        return node ? path.enter(node, [&](IUnknown* child) { return visitNode(child); }) : S_OK;
     }
 
 protected:

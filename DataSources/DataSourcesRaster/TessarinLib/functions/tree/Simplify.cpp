@@ -51,7 +51,7 @@ class Simplification {
 public:
     bool simplify(IUnknown* node) {  // true: something changed
         const ComPtr<IUnknown> identity = query<IUnknown>(node);
-        if (!identity || depth == deepest || !seen.insert(identity).second) return false;  // each node once
+        if (!identity || depth == deepest || !visitedObjects.insert(identity).second) return false;  // each node once
         ++depth;
         const bool isChanged = simplifyNode(identity.get());
         --depth;
@@ -155,7 +155,7 @@ private:
         return isChanged;
     }
 
-    std::set<ComPtr<IUnknown>, Order> seen;
+    std::set<ComPtr<IUnknown>, Order> visitedObjects;
     TemplateRemoval templates;
     int32_t depth = 0;
 };

@@ -60,7 +60,7 @@ class CacheWalk {
 public:
     explicit CacheWalk(HRESULT (ICacheMaintainedDataset::*operation)()) : operation(operation) {}
     HRESULT visit(IUnknown* node) {
-        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+        return path.enter(node, [&](IUnknown* child) { return visitNode(child); });
     }
 
 private:

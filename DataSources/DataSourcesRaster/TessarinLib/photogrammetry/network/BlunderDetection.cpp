@@ -94,9 +94,9 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     if (!runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, errors)) return false;
     std::vector<int> outliers;
     findLargeResiduals(errors, outliers);
-    std::vector<uint8_t> flagged(numTiePoints);
-    for (int e : outliers) flagged[adjustObsPoint[e]] = 1;
-    for (int t = 0; t < numTiePoints; ++t) if (flagged[t]) tiePoints.push_back(t);
+    std::vector<uint8_t> isOutlier(numTiePoints);
+    for (int e : outliers) isOutlier[adjustObsPoint[e]] = 1;
+    for (int t = 0; t < numTiePoints; ++t) if (isOutlier[t]) tiePoints.push_back(t);
     return true;
 }
 

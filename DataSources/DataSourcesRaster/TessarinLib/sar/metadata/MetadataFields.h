@@ -132,8 +132,8 @@ protected:
                                                                                Need need = Required) {
         Owned<std::map<std::string, const Node*>> nodes;
         readEach<Node>(key, need, [&](auto node) {
-            const Node*& place = nodes.edit()[(node.get()->*name)()];
-            delete std::exchange(place, node.release());
+            const Node*& entry = nodes.edit()[(node.get()->*name)()];
+            delete std::exchange(entry, node.release());
         });
         return nodes;
     }

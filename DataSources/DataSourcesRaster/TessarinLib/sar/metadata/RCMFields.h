@@ -64,8 +64,8 @@ protected:
 
     // A later node replaces an earlier one.
     template <class Map, class Node> static void put(Owned<Map>& nodes, const typename Map::key_type& key, std::unique_ptr<Node> node) {
-        auto& place = nodes.edit()[key];
-        delete std::exchange(place, node.release());
+        auto& entry = nodes.edit()[key];
+        delete std::exchange(entry, node.release());
     }
 };
 

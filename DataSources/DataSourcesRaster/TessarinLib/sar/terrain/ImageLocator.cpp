@@ -37,10 +37,10 @@ ImageLocator::ImageLocator(const RSD& rsd, double margin, int64_t line) : margin
     samples = double(rsd.GetNumberOfSamples());
     nearRangeOnLeft = rsd.IsNearRangeOnLeft();
 
-    const double spare = 3 + std::abs(duration) / 10;
-    start = std::min(duration, 0.0) - spare;
+    const double extraSeconds = 3 + std::abs(duration) / 10;
+    start = std::min(duration, 0.0) - extraSeconds;
     std::vector<PosVector> positions, velocities;
-    for (double second = start - 1; second <= std::max(duration, 0.0) + spare + 2; ++second) {
+    for (double second = start - 1; second <= std::max(duration, 0.0) + extraSeconds + 2; ++second) {
         VelVector velocity;
         if (!orbit->RetrievePositionVelocity(firstTime + second / secondsPerDay, positions.emplace_back(), velocity))
             throw std::runtime_error("The orbit data do not cover the acquisition time of the image.");

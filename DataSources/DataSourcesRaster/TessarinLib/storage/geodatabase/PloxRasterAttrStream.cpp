@@ -12,18 +12,18 @@ constexpr int32_t maxBands = 65536, bytesPerBand = 104;
 constexpr int32_t placeholderId = 99999999;  // of a raster that the engine has not stored yet
 
 // The stored fields of a band, in their order.
-template <class Band, class Work> HRESULT forFields(Band& band, Work&& work) {
-    for (auto* field : {&band.bandId, &band.sequenceNumber, &band.creationTime, &band.modificationTime}) RETURN_IF_FAILED(work(*field));
-    RETURN_IF_FAILED(work(band.bandFlags));
-    RETURN_IF_FAILED(work(band.bandTypes));
-    for (auto* field : {&band.width, &band.height, &band.tileWidth, &band.tileHeight}) RETURN_IF_FAILED(work(*field));
-    RETURN_IF_FAILED(work(band.blockOriginX));
-    RETURN_IF_FAILED(work(band.blockOriginY));
-    RETURN_IF_FAILED(work(band.rasterId));
-    RETURN_IF_FAILED(work(band.reserved1));
-    for (auto* field : {&band.extent.minX, &band.extent.minY, &band.extent.maxX, &band.extent.maxY}) RETURN_IF_FAILED(work(*field));
-    RETURN_IF_FAILED(work(band.updateMask));
-    return work(band.reserved2);
+template <class Band, class Visit> HRESULT forFields(Band& band, Visit&& visit) {
+    for (auto* field : {&band.bandId, &band.sequenceNumber, &band.creationTime, &band.modificationTime}) RETURN_IF_FAILED(visit(*field));
+    RETURN_IF_FAILED(visit(band.bandFlags));
+    RETURN_IF_FAILED(visit(band.bandTypes));
+    for (auto* field : {&band.width, &band.height, &band.tileWidth, &band.tileHeight}) RETURN_IF_FAILED(visit(*field));
+    RETURN_IF_FAILED(visit(band.blockOriginX));
+    RETURN_IF_FAILED(visit(band.blockOriginY));
+    RETURN_IF_FAILED(visit(band.rasterId));
+    RETURN_IF_FAILED(visit(band.reserved1));
+    for (auto* field : {&band.extent.minX, &band.extent.minY, &band.extent.maxX, &band.extent.maxY}) RETURN_IF_FAILED(visit(*field));
+    RETURN_IF_FAILED(visit(band.updateMask));
+    return visit(band.reserved2);
 }
 
 }
@@ -101,13 +101,13 @@ HRESULT PloxRasterAttr::readQvBandArrayQUV(IStream* stream) {
     const auto connection = query<IEngineConnection>(workspace);
     quv::ClientRecord* client = nullptr;
     if (!connection || FAILED(connection->get_Client(&client)) || !client) return E_FAIL;
-    const QvRasterBand& first = bandArray[0];
+    const QvRasterBand& firstBand = bandArray[0];
     record->client = client;
     record->rasterId = placeholderId;
-    clntRasterAttr::setImageSize(record, first.width, first.height, bandCount);
-    clntRasterAttr::setTileSize(record, first.tileWidth, first.tileHeight);
-    clntRasterAttr::setBlockOrigin(record, first.blockOriginX, first.blockOriginY);
-    clntRasterAttr::setExtent(record, first.extent);
+    clntRasterAttr::setImageSize(record, firstBand.width, firstBand.height, bandCount);
+    clntRasterAttr::setTileSize(record, firstBand.tileWidth, firstBand.tileHeight);
+    clntRasterAttr::setBlockOrigin(record, firstBand.blockOriginX, firstBand.blockOriginY);
+    clntRasterAttr::setExtent(record, firstBand.extent);
     delete[] record->bandList;
     delete[] record->bandArray;
     clntRasterBand::duplicateList(bandCount, bandArray.data(), record->bandList, record->bandArray, placeholderId, client);
