@@ -182,7 +182,7 @@ SliceAxes::Dimension SliceAxes::makeAxis(bool isRows) {
     std::vector<double> centres;
     for (int32_t i = 0; i < size; ++i) centres.push_back(start + (end - start) * (i + 0.5) / size);
     std::ranges::any_of(sources, [&](const auto& source) {
-        const WKSEnvelope& sourceExtent = source->place.native;
+        const WKSEnvelope& sourceExtent = source->fileGeoref.native;
         return isRows ? adoptPositions(source->centres.y, (start - sourceExtent.ymax) / step, step, centres)
                       : adoptPositions(source->centres.x, (start - sourceExtent.xmin) / step, step, centres);
     });
@@ -295,7 +295,7 @@ HRESULT SliceAxes::copyGridAxes(SliceStore& source, const SliceStore::Variable& 
     if (coordinates.empty() && mapping.empty() && !isUneven) return S_FALSE;
     if (std::ranges::find(coordinates, nullptr, &std::pair<std::string, Array>::second) != coordinates.end())
         return reportFailure(E_INVALIDARG, source.Name(), "the positions of its pixels differ between slices: save each slice separately");
-    const WKSEnvelope &sourceBox = source.place.native, &outputBox = grid.extent;
+    const WKSEnvelope &sourceBox = source.fileGeoref.native, &outputBox = grid.extent;
     if (grid.columns != source.columns || grid.rows != source.rows || sourceBox.xmin != outputBox.xmin || sourceBox.ymin != outputBox.ymin
         || sourceBox.xmax != outputBox.xmax || sourceBox.ymax != outputBox.ymax)
         return reportFailure(E_INVALIDARG, source.Name(),

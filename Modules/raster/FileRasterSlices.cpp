@@ -47,7 +47,7 @@ HRESULT FileRasterDataset::describeSlices() {
     if (!info) return E_FAIL;
     std::string infoText;
     BandDescription band{String(), slices->type, slices->noData, rstRepresentationContinuous};
-    Georeferencing georeferencing = slices->place;
+    Georeferencing georeferencing = slices->fileGeoref;
     ComPtr<ISpatialReference> fileReference;
     georeferencing.xform->get_SpatialReference(&fileReference);
     RETURN_IF_FAILED(file->InspectSideCar(sliceShape(), [&](GDALDataset& dataset) -> HRESULT {

@@ -170,7 +170,7 @@ HRESULT SliceStore::readGrid(const GDALMDArray& mainArray, FileAxes& axes, Varia
     const auto block = mainArray.GetBlockSize();
     blockColumns = int32_t(block[grid.x] ? std::min(block[grid.x], width) : width);
     blockRows = int32_t(std::min<GUInt64>(block[grid.y] ? block[grid.y] : 128, height));
-    return locate(mainArray, axes, mainVariable, place, centres);
+    return locate(mainArray, axes, mainVariable, fileGeoref, centres);
 }
 
 HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& variable, Georeferencing& georeferencing,
@@ -199,21 +199,21 @@ HRESULT SliceStore::locate(const GDALMDArray& array, FileAxes& axes, Variable& v
 }
 
 bool SliceStore::isOnGrid(const WKSEnvelope& native) const {
-    const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
+    const double tolerance = 1e-6 * (fileGeoref.native.xmax - fileGeoref.native.xmin) / columns;
     const auto isSame = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
-    return isSame(native.xmin, place.native.xmin) && isSame(native.ymin, place.native.ymin) && isSame(native.xmax, place.native.xmax)
-           && isSame(native.ymax, place.native.ymax);
+    return isSame(native.xmin, fileGeoref.native.xmin) && isSame(native.ymin, fileGeoref.native.ymin)
+           && isSame(native.xmax, fileGeoref.native.xmax) && isSame(native.ymax, fileGeoref.native.ymax);
 }
 
 void SliceStore::AdaptGeoreferencing(Georeferencing& georeferencing) {
     if (isOnGrid(georeferencing.native)) return;
-    if (query<IIdentityXform>(georeferencing.xform)) georeferencing.native = place.native;
+    if (query<IIdentityXform>(georeferencing.xform)) georeferencing.native = fileGeoref.native;
     else if (isImage) variables[0].isBottomUp = isFlippedByGdal();
     else {  // the transform was created for the reverse order of rows
         ComPtr<ISpatialReference> reference;
         georeferencing.xform->get_SpatialReference(&reference);
-        georeferencing = place;
-        georeferencing.xform = cloneOf(place.xform);
+        georeferencing = fileGeoref;
+        georeferencing.xform = cloneOf(fileGeoref.xform);
         georeferencing.xform->putref_SpatialReference(reference.get());
     }
 }

@@ -72,15 +72,15 @@ public:
     GdalHandles::ArrayReader Visit() const { return file->Visit(); }
     String Name() const { return file->Name(); }
     HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
-    // Adapts georeferencing from the side-car if its native extent is not that of `place`, as when it was set while GDAL read the file as
-    // an image. An identity gets the extent of `place`. Another transform is kept if isImage, and the rows are then read in GDAL's order;
-    // otherwise the transform of `place` replaces it. The spatial reference is always kept.
+    // Adapts georeferencing from the side-car if its native extent is not that of `fileGeoref`, as when it was set while GDAL read the file
+    // as an image. An identity gets the extent of `fileGeoref`. Another transform is kept if isImage, and the rows are then read in GDAL's
+    // order; otherwise the transform of `fileGeoref` replaces it. The spatial reference is always kept.
     void AdaptGeoreferencing(Georeferencing& georeferencing);
 
     int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
     rstPixelType type = rstPixelUnknown;
     Variant noData;  // empty unless all variables have the same
-    Georeferencing place;
+    Georeferencing fileGeoref;
     FileAxes::Centres centres;
     // The file contains a single map that GDAL reads as an image, maybe in another position or upside down, but with all of its metadata.
     bool isImage = false;

@@ -67,7 +67,7 @@ void FunctionClaim::release() {
 }
 
 bool FunctionRasterDataset::supports(const GUID& iid) const {
-    return (iid != IMultidimensionalDataset::iid && iid != IMultidimensionalRasterDataset::iid) || slices();
+    return (iid != IMultidimensionalDataset::iid && iid != IMultidimensionalRasterDataset::iid) || cubeInfo();
 }
 
 // Content
@@ -264,7 +264,7 @@ HRESULT FunctionRasterDataset::describe() {
 // Removes scale, offset and unit of the input if the function does not pass them on: they do not apply to computed values.
 HRESULT FunctionRasterDataset::describeVariables() {
     const auto properties = query<IRasterKeyProperties>(content->function);
-    const ComPtr<IMultidimensionalInfo> info = slices();
+    const ComPtr<IMultidimensionalInfo> info = cubeInfo();
     std::vector<BString> names{RasterDB::c_name_Scale, RasterDB::c_name_Offset, RasterDB::c_name_Units};
     std::erase_if(names, [&](const BString& name) {
         Variant value;
@@ -456,14 +456,14 @@ HRESULT FunctionRasterDataset::get_InnerItem(int32_t index, IUnknown** item) {
 
 // Multidimensional data
 
-ComPtr<IMultidimensionalInfo> FunctionRasterDataset::slices() const {
+ComPtr<IMultidimensionalInfo> FunctionRasterDataset::cubeInfo() const {
     ComPtr<IMultidimensionalInfo> info;
     if (const auto storage = query<IRasterInfoStorage>(output)) storage->get_MultidimensionalInfo(&info);
     return info;
 }
 
 Variant FunctionRasterDataset::firstVariableProperty(BSTR name) const {
-    const ComPtr<IMultidimensionalInfo> info = slices();
+    const ComPtr<IMultidimensionalInfo> info = cubeInfo();
     ComPtr<IStringArray> variables;
     ComPtr<IPropertySet> description;
     BString variableName;
@@ -475,10 +475,10 @@ Variant FunctionRasterDataset::firstVariableProperty(BSTR name) const {
 }
 
 HRESULT FunctionRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo*) { return E_NOTIMPL; }
-HRESULT FunctionRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** info) { return answer(slices(), info); }
-HRESULT FunctionRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) { return answer(asVariantBool(bool(slices())), is); }
+HRESULT FunctionRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** info) { return answer(cubeInfo(), info); }
+HRESULT FunctionRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) { return answer(asVariantBool(bool(cubeInfo())), is); }
 HRESULT FunctionRasterDataset::ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) { return E_NOTIMPL; }
-HRESULT FunctionRasterDataset::CreateRasters(IArray** rasters) { return CreateRasters(slices().get(), rasters); }
+HRESULT FunctionRasterDataset::CreateRasters(IArray** rasters) { return CreateRasters(cubeInfo().get(), rasters); }
 
 // Identity
 

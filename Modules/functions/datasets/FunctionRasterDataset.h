@@ -178,7 +178,7 @@ private:
     HRESULT describeVariables();
     void fitBands(int32_t count);
     String nameOfBand(int32_t band);
-    ComPtr<IMultidimensionalInfo> slices() const;
+    ComPtr<IMultidimensionalInfo> cubeInfo() const;
     // Property of the first variable, which functions also return if the input has several; empty: none.
     Variant firstVariableProperty(BSTR name) const;
 

@@ -357,7 +357,8 @@ HRESULT FunctionRasterDataset::GetNativePixels(IRaster* raster, NativePixels& pi
         const WKSPoint corner{box.xmin, box.ymax},
                        cell{(box.xmax - box.xmin) / pixels.width, (box.ymax - box.ymin) / pixels.height};
         pixels.type = pixelType;
-        pixels.read = [this, indexes, georef, corner, cell, findGrid = pixels.findGrid, slice = slices() ? request.Definition() : nullptr](
+        pixels.read = [this, indexes, georef, corner, cell, findGrid = pixels.findGrid,
+                       slice = cubeInfo() ? request.Definition() : nullptr](
                           int32_t column, int32_t row, int32_t level, IPixelBlock* block) -> HRESULT {
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
@@ -396,7 +397,7 @@ HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IR
         RETURN_IF_FAILED(request.FindBands(bands, indexes));
         ComPtr<IRaster> levelGrid;
         RETURN_IF_FAILED(nativeGrid(level, &levelGrid));
-        if (const auto cube = slices() ? query<IMultidimensionalRaster>(levelGrid) : nullptr)
+        if (const auto cube = cubeInfo() ? query<IMultidimensionalRaster>(levelGrid) : nullptr)
             RETURN_IF_FAILED(cube->putref_MultidimensionalDefinition(request.Definition().get()));
         return indexes.empty() ? S_OK : ReadNative(topLeft, level, indexes, block);
     });

@@ -589,6 +589,6 @@ struct GuardedFile::State {
 GuardedFile::GuardedFile(const std::string& name, const cloud::StoreSettingsPtr& settings)
     : state(std::make_unique<State>(name, settings)) {}
 GuardedFile::~GuardedFile() = default;
-bool GuardedFile::IsAtWork() { return Opening::Current(); }
+bool GuardedFile::IsActive() { return Opening::Current(); }
 
 }

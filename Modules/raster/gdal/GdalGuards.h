@@ -23,7 +23,7 @@ public:
     ~GuardedFile();
     GuardedFile(const GuardedFile&) = delete;
     GuardedFile& operator=(const GuardedFile&) = delete;
-    static bool IsAtWork();  // on this thread
+    static bool IsActive();  // on this thread
 private:
     struct State;
     const std::unique_ptr<State> state;

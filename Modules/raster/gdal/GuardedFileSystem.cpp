@@ -24,7 +24,7 @@ public:
 
     OpenedFile Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
         OpenedFile handle = hides(file, access) ? nullptr : base->Open(file, access, setsError, options);
-        if (!handle || !GuardedFile::IsAtWork()) return handle;
+        if (!handle || !GuardedFile::IsActive()) return handle;
         const auto descriptor = int(reinterpret_cast<intptr_t>(handle->GetNativeFileDescriptor()));
         if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
         struct stat status{};
