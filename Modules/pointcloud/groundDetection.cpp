@@ -161,8 +161,8 @@ HRESULT findObjects(const cv::Mat& heights, double cell, const cv::Mat& landSlop
 HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITrackCancel* tracker) {
     const OGRSpatialReference& reference = file.Reference();
     const double unitLength = reference.IsGeographic() ? ConvertUnits(1, norvDecimalDegrees, norvMeters)
-                          : reference.IsEmpty()    ? 1
-                                                   : reference.GetLinearUnits();
+                              : reference.IsEmpty()    ? 1
+                                                       : reference.GetLinearUnits();
     const double heightUnit = reference.IsGeographic() ? 1 : unitLength;  // heights over degrees are in metres
     distance *= heightUnit;
 

@@ -178,7 +178,7 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
     const auto finder = query<INativeCellFinder>(xformer);
     const BlockShape shape = shapeOf(block);
     const bool isAligned = !finder
-                              || SUCCEEDED(finder->FindCorners(pixelAt(corner.x), pixelAt(corner.y), shape.width, shape.height, corners));
+                           || SUCCEEDED(finder->FindCorners(pixelAt(corner.x), pixelAt(corner.y), shape.width, shape.height, corners));
     return isAligned ? nullptr : xformer;
 }
 

@@ -71,7 +71,7 @@ HRESULT Envelope::Intersect(IEnvelope* other) {
     WKSEnvelope box2;
     RETURN_IF_FAILED(other->QueryWKSEnvelope(&box2));
     const bool areDisjoint = isEmpty(box) || isEmpty(box2) || box2.xmin > box.xmax || box2.xmax < box.xmin || box2.ymin > box.ymax
-                       || box2.ymax < box.ymin;
+                             || box2.ymax < box.ymin;
     if (areDisjoint) box = WKSEnvelope{};
     else
         box = WKSEnvelope{std::max(box.xmin, box2.xmin), std::max(box.ymin, box2.ymin), std::min(box.xmax, box2.xmax),

@@ -81,7 +81,7 @@ bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
             // Beyond the horizon, long straight edges deviate too much. So wide shapes are clipped, and those from a projected system are
             // first converted to longitudes and latitudes.
             isComplete &= (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)
-                     || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
+                          || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
             continue;
         }
         // the ring encloses a pole

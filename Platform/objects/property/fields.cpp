@@ -132,8 +132,8 @@ Variant ownedValue(const VARIANT& value) {
 
 ComPtr<IUnknown> deepCopy(IUnknown* object) {
     const bool isCopied = query<IPropertySet>(object) || query<IArray>(object) || query<IStringArray>(object) || query<IDoubleArray>(object)
-                        || query<ILongArray>(object) || query<IVariantArray>(object) || query<IPropertySetArray>(object)
-                        || query<IValueHolder>(object) || query<IJSONObject>(object) || query<IJSONArray>(object);
+                          || query<ILongArray>(object) || query<IVariantArray>(object) || query<IPropertySetArray>(object)
+                          || query<IValueHolder>(object) || query<IJSONObject>(object) || query<IJSONArray>(object);
     const auto original = isCopied ? query<IClone>(object) : nullptr;
     if (!original) return object;
     const NestingLevel level;

@@ -216,7 +216,7 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     }
     out += '\x1A';
     succeeded = succeeded && writeAll(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0
-           && RenameOver(newPath, target);
+                && RenameOver(newPath, target);
     const HRESULT result = succeeded ? S_OK : failed(path);
     close(descriptor);
     if (!succeeded) unlink(newPath.c_str());

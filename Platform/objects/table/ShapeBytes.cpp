@@ -26,7 +26,7 @@ void boxFunction(sqlite3_context* context, int, sqlite3_value** values) {
     ShapeHeader header;
     const auto side = BoxSide(intptr_t(sqlite3_user_data(context)));
     const bool isValid = sqlite3_value_type(values[0]) == SQLITE_BLOB
-                       && readShapeHeader(sqlite3_value_blob(values[0]), size_t(sqlite3_value_bytes(values[0])), header);
+                         && readShapeHeader(sqlite3_value_blob(values[0]), size_t(sqlite3_value_bytes(values[0])), header);
     if (!isValid) return sqlite3_result_null(context);
     if (side == IsEmpty) return sqlite3_result_int(context, header.empty);
     if (header.empty) return sqlite3_result_null(context);

@@ -13,7 +13,7 @@ struct Polynomial {
 
     int order = 1;
     Terms x{0, 1}, y{0, 0, 1};   // for normalised source coordinates
-    PointNormalisation frame;               // only above order 1: powers of map coordinates would lose precision
+    PointNormalisation frame;    // only above order 1: powers of map coordinates would lose precision
     WKSPoint offset{0, 0};       // added to the result, also to keep precision
 
     WKSPoint at(const WKSPoint& point) const;

@@ -627,7 +627,7 @@ HRESULT BasicRaster::Contains(IWorkspace* workspace) {
     }
     if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth checking all of them
     return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return isInWorkspace(band.get()); }) ? S_OK
-                                                                                                                            : S_FALSE;
+                                                                                                                               : S_FALSE;
 }
 
 HRESULT BasicRaster::Contains(IWorkspace* workspace, IFunctionRasterDataset* dataset) {

@@ -15,7 +15,7 @@ public:
     int32_t maxHoleSize = 100;         // pixels; areas of land up to this size inside water become water
     int32_t histogramBins = 100;
     double tinyValue = 1e-9;           // up to this intensity, pixels with equal values in both channels are invalid
-    double minIntensity = 1e-5;       // noise removal leaves intensities up to this; statistics ignore them
+    double minIntensity = 1e-5;        // noise removal leaves intensities up to this; statistics ignore them
     // The search for a histogram valley starts at the last bin with this share of all pixels. 0.001 is safer below about 4 million pixels.
     double histogramFraction = 1e-5;
     double maxValidValue = 0.1;        // intensities of this and more are treated as land, even on a rough sea

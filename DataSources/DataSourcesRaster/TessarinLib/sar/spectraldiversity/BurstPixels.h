@@ -26,7 +26,7 @@ public:
     ComplexPixels Read(size_t burst, const cv::Rect& window) const;
     ComplexPixels ReadWithoutCarrier(size_t burst, const cv::Rect& window) const;
     ComplexPixels ReadShifted(size_t burst, const cv::Rect& window, cv::Point2d by) const;  // pixel (x, y) from (x + by.x, y + by.y)
-    double GetFrequency(size_t burst, double sample, double line) const;                  // of the carrier, in hertz
+    double GetFrequency(size_t burst, double sample, double line) const;                    // of the carrier, in hertz
 
 private:
     struct Carrier {
