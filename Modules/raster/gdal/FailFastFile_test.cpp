@@ -69,7 +69,9 @@ TEST(FailFastFile, TakesNoFailedReadForZerosOrForTheEndOfAHeader) {
 
 // Replace those of the system in this program, also for GDAL.
 extern "C" size_t fread(void* bytes, size_t size, size_t count, FILE* file) {
-    static const auto own = reinterpret_cast<decltype(&fread)>(dlsym(RTLD_NEXT, "fread"));
-    return tessarin::isDue() ? 0 : own(bytes, size, count, file);
+    static const auto systemRead = reinterpret_cast<decltype(&fread)>(dlsym(RTLD_NEXT, "fread"));
+    if (!tessarin::isDue()) return systemRead(bytes, size, count, file);
+    file->_flags |= _IO_ERR_SEEN;  // for ferror()
+    return 0;
 }
 extern "C" ssize_t read(int file, void* bytes, size_t size) { return tessarin::isDue() ? -1 : syscall(SYS_read, file, bytes, size); }

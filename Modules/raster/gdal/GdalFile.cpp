@@ -648,9 +648,8 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         RETURN_IF_FAILED(closeWriter());
         handles.CloseIdle();
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
-        const FailedReads failedReads;
         const RasterFiles newFiles = files(), oldFiles(target);
-        if (failedReads) return RASTER_E_OPEN;  // some may be missing from the list
+        if (exclusiveAccess.failedReads) return RASTER_E_OPEN;  // some may be missing from the list
         if (newFiles.WouldOverwrite(oldFiles)) return DATASET_E_EXISTS;
         status = newFiles.ReplaceFilesOf(oldFiles);
         if (FAILED(status) && status != STG_E_WRITEFAULT) return status;
@@ -670,9 +669,8 @@ HRESULT GdalFile::CopyTo(const String& newPath) {
     StoreChangesOfUsers(nullptr);
     const GdalHandles::ExclusiveAccess exclusiveAccess(handles);
     RETURN_IF_FAILED(storePixels());
-    const FailedReads failedReads;
     const RasterFiles sourceFiles = files();
-    return failedReads ? RASTER_E_OPEN : sourceFiles.CopyTo(target);  // some may be missing from the list
+    return exclusiveAccess.failedReads ? RASTER_E_OPEN : sourceFiles.CopyTo(target);  // some may be missing from the list
 }
 
 }

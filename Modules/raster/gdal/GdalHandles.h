@@ -124,10 +124,10 @@ public:
     ExclusiveAccess(const ExclusiveAccess&) = delete;
     ExclusiveAccess& operator=(const ExclusiveAccess&) = delete;
     explicit operator bool() const { return guarded.has_value(); }
+    const FailedReads failedReads;
 private:
     GdalHandles& handles;
     std::optional<GuardedFile> guarded;
-    const FailedReads failedReads;
 };
 
 // A handle for reading within a scope: one of the pool, or the one for update, exclusively. A thread takes one at a time.

@@ -98,7 +98,7 @@ TEST(Refusals, SayWhatIsWrong) {
              const auto arguments = makeArguments({{L"Raster", Variant(String((folder / "none.tif").c_str()))}});
              return CreateFunctionDataset(CLSID_IdentityFunction, arguments.get(), nullptr, &computed);
          }},
-        {"/cut.png: ", [&](IRaster*) {
+        {"/cut.png", [&](IRaster*) {
              makeFile(folder / "cut.png", {.columns = 30, .rows = 30}, L"PNG");
              resize_file(folder / "cut.png", file_size(folder / "cut.png") / 2);
              ComPtr<IFunctionRasterDataset> stretched;
