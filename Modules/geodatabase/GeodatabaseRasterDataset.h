@@ -18,7 +18,7 @@ inline namespace tessarin {
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
 public:
     ~GeodatabaseRasterDataset() override;
-    using StoredRasterDataset::supports;
+    using StoredRasterDataset::answers;
 
     // IRasterDatasetInit. 2-bit pixels are stored with 4 bits.
     HRESULT Open(IWorkspace* owner, BSTR datasetName) override;

@@ -76,12 +76,12 @@ rstResamplingTypes methodOf(const char* text) {
 
 FileRasterDataset::~FileRasterDataset() { Close(); }
 
-bool FileRasterDataset::supports(const GUID& iid) const {
+bool FileRasterDataset::answers(const GUID& iid) const {
     if (iid == IRadarDataset::iid) return canTakeSupportData || supportData;
     if (iid == IMultidimensionalDataset::iid || iid == IMultidimensionalDataset2::iid || iid == IMultidimensionalDataset3::iid
         || iid == IMultidimensionalRasterDataset::iid)
         return bool(slices);
-    return StoredRasterDataset::supports(iid);
+    return StoredRasterDataset::answers(iid);
 }
 
 // Opening

@@ -14,7 +14,7 @@ class FileRasterDataset final
       private GdalFile::User {
 public:
     ~FileRasterDataset() override;
-    bool supports(const GUID& iid) const;
+    bool answers(const GUID& iid) const;
     const std::shared_ptr<SliceStore>& Slices() const { return slices; }  // null: there are none
 
     // IRasterDatasetInit, IGdalDataset

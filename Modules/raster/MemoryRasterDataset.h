@@ -7,7 +7,7 @@ inline namespace tessarin {
 // A dataset with its pixels in memory. It exists as long as there are references to it or one of its bands.
 class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRasterDataset> {
 public:
-    using StoredRasterDataset::supports;
+    using StoredRasterDataset::answers;
 
     HRESULT Open(IWorkspace* owner, BSTR datasetName) override;
     HRESULT Create(IWorkspace* owner, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,

@@ -9,7 +9,7 @@
 
 inline namespace tessarin {
 
-bool StoredRasterDataset::supports(const GUID& iid) const { return iid != ITemporaryDataset::iid || !permanent; }
+bool StoredRasterDataset::answers(const GUID& iid) const { return iid != ITemporaryDataset::iid || !permanent; }
 
 void StoredRasterDataset::LoadStatistics(int32_t, ComPtr<IRasterStatistics>&) {}
 void StoredRasterDataset::LoadHistogram(int32_t, ComPtr<IRasterHistogram>&) {}

@@ -20,7 +20,7 @@ struct NativePixels;
 class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
                                               IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
 public:
-    bool supports(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
+    bool answers(const GUID& iid) const;  // ITemporaryDataset only while it is not permanent
 
     // Reads pixels of any level; the corner is in pixels of that level. A block that crosses an edge is filled as far as the dataset
     // extends; every mask bit is written. The block has a plane for each band and may be of any pixel type.

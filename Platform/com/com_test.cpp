@@ -28,7 +28,7 @@ public:
     ~Triangle() override { --alive; }
     int32_t Sides() override { return 3; }
     void Turn(bool value) override { on = value; }
-    bool supports(const GUID& iid) const { return on || iid != IShape2::iid; }
+    bool answers(const GUID& iid) const { return on || iid != IShape2::iid; }
 private:
     bool on = true;
 };

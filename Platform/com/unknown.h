@@ -110,7 +110,7 @@ public:
 
 private:
     bool isSupported(const GUID& iid) const {
-        if constexpr (requires(const Self& self) { self.supports(iid); }) return static_cast<const Self*>(this)->supports(iid);
+        if constexpr (requires(const Self& self) { self.answers(iid); }) return static_cast<const Self*>(this)->answers(iid);
         else return true;
     }
     ReferenceCount references;

@@ -66,7 +66,7 @@ void FunctionClaim::release() {
     claimedFunction.reset();
 }
 
-bool FunctionRasterDataset::supports(const GUID& iid) const {
+bool FunctionRasterDataset::answers(const GUID& iid) const {
     return (iid != IMultidimensionalDataset::iid && iid != IMultidimensionalRasterDataset::iid) || cubeInfo();
 }
 

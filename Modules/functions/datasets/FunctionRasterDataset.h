@@ -38,7 +38,7 @@ class FunctionRasterDataset final
 public:
     static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, unless the caller specifies a format
 
-    bool supports(const GUID& iid) const;  // the multidimensional interfaces only for multidimensional data
+    bool answers(const GUID& iid) const;  // the multidimensional interfaces only for multidimensional data
 
     void CopyDefinition(const FunctionRasterDatasetName& content);
     HRESULT EnsureBound();  // binds the function if necessary; E_PENDING without one

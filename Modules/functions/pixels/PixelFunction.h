@@ -10,12 +10,12 @@ inline namespace tessarin {
 
 // Base class of functions that compute their pixels from one input. A derived class changes the description of the input to that of its
 // output; Read returns the input's pixels unless it is overridden. A function that also reads neighbouring pixels must not implement
-// IPointFunction: it defines its own `supports` with PixelFunction::supports(iid) && iid != IPointFunction::iid.
+// IPointFunction: it defines its own `answers` with PixelFunction::answers(iid) && iid != IPointFunction::iid.
 class PixelFunction : public Implements<BasicFunction, IPointFunction> {
 public:
     using Implements::Implements;
     using BasicFunction::Read;
-    bool supports(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // PreComputeStatsHistogram continues with the input
+    bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // PreComputeStatsHistogram continues with the input
     HRESULT Bind(IUnknown* arguments) override;  // after a failure, no arguments are bound
     HRESULT Update() override;
     HRESULT get_InputRaster(IUnknown** raster) override { return m_helper ? m_helper->get_InputRaster(raster) : E_FAIL; }

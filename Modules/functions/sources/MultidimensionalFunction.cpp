@@ -23,7 +23,7 @@ class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunc
 public:
     MultidimensionalFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_MultidimensionalFunction;
-    bool supports(const GUID& iid) const { return PixelFunction::supports(iid) && (iid != IBandwiseFunction::iid || !bandSlices.empty()); }
+    bool answers(const GUID& iid) const { return PixelFunction::answers(iid) && (iid != IBandwiseFunction::iid || !bandSlices.empty()); }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
     HRESULT ReadBands(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) override;
 

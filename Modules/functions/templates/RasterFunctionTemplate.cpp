@@ -17,7 +17,7 @@ class RasterFunctionTemplate final
                        IGeodataXformFunction, IPointFunction, IValueMaskFunction, IClippingFunction> {
 public:
     RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
-    bool supports(const GUID& iid) const {
+    bool answers(const GUID& iid) const {
         if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(boundFunction));
         if (iid == IPointFunction::iid) return bool(query<IPointFunction>(boundFunction));
         if (iid == IValueMaskFunction::iid) return bool(query<IValueMaskFunction>(boundFunction));

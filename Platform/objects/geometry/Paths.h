@@ -9,7 +9,7 @@ public:
     static constexpr GUID classId = CLSID_Polygon;
     Path() = default;
     Path(Part part, bool isRing, ISpatialReference* newReference, bool isZAware);
-    bool supports(const GUID& iid) const { return isClosed || iid != IArea::iid; }
+    bool answers(const GUID& iid) const { return isClosed || iid != IArea::iid; }
 
     HRESULT get_GeometryType(norvGeometryType* type) override;
     HRESULT get_Area(double* area) override;  // negative for a hole, so that the areas of all rings add up to the polygon's

@@ -14,7 +14,7 @@ class VerticalSystem final : public PersistentObject<VerticalSystem, IVerticalCo
 public:
     static constexpr GUID classId = CLSID_VerticalCoordinateSystem;
     explicit VerticalSystem(const VerticalDefinition* definition = nullptr) : definition(definition) {}
-    bool supports(const GUID& iid) const {
+    bool answers(const GUID& iid) const {
         return iid != IAuthorityInfo::iid || (definition && definition->code && !definition->authority.IsEmpty());
     }
 

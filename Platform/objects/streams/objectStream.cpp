@@ -23,7 +23,7 @@ struct Nested {
 // Works on an underlying stream, and supports the interfaces of memory blobs and files only if that does.
 class ObjectStream final : public ComObject<ObjectStream, IObjectStream, IMemoryBlobStream, IFileOfStream> {
 public:
-    bool supports(const GUID& iid) const { return iid == IMemoryBlobStream::iid ? bool(memory) : iid != IFileOfStream::iid || file; }
+    bool answers(const GUID& iid) const { return iid == IMemoryBlobStream::iid ? bool(memory) : iid != IFileOfStream::iid || file; }
 
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
         return stream ? stream->Read(buffer, count, read) : E_UNEXPECTED;

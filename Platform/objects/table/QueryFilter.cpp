@@ -97,7 +97,7 @@ private:
 
 class QueryFilter final : public Filter<QueryFilter> {
 public:
-    bool supports(const GUID& iid) const { return iid != ISpatialFilter::iid; }
+    bool answers(const GUID& iid) const { return iid != ISpatialFilter::iid; }
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_QueryFilter, clsid); }
 };
 const RegisterClass<QueryFilter> registerQueryFilter{CLSID_QueryFilter, L"QueryFilter"};

@@ -64,7 +64,7 @@ HRESULT RowBuffer::TakeValue(int32_t index, IRowBuffer* row, int32_t from) {
     return S_OK;
 }
 
-bool Row::supports(const GUID& iid) const {
+bool Row::answers(const GUID& iid) const {
     if (iid == IFeature::iid) return schema->shape >= 0;
     return iid != IRasterCatalogItem::iid || schema->raster >= 0;
 }

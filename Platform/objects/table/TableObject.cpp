@@ -16,7 +16,7 @@ namespace tables {
 
 Table::~Table() { if (schemaLocked) unlock(*knownSchema, true); }
 
-bool Table::supports(const GUID& iid) const {
+bool Table::answers(const GUID& iid) const {
     if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return knownSchema->shape >= 0;
     if (iid == ITileRows::iid) return !tileQuery.empty();
     if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return knownSchema->isGrid;

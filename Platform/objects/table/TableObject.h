@@ -18,7 +18,7 @@ public:
     Table(std::shared_ptr<Database> database, SchemaPtr schema, IWorkspace* workspace)
         : database(std::move(database)), workspace(workspace), knownSchema(std::move(schema)), tileQuery(selectTiles(*knownSchema)) {}
     ~Table() override;
-    bool supports(const GUID& iid) const;
+    bool answers(const GUID& iid) const;
 
     const std::shared_ptr<Database> database;
     const ComPtr<IWorkspace> workspace;
@@ -127,7 +127,7 @@ private:
 class Row final : public ComObject<Row, IFeature, IRasterCatalogItem>, public RowValues {
 public:
     Row(Table* table, SchemaPtr schema) : table(table) { this->schema = std::move(schema); }
-    bool supports(const GUID& iid) const;
+    bool answers(const GUID& iid) const;
     HRESULT get_Value(int32_t index, VARIANT* value) override { return getValue(index, value); }
     HRESULT put_Value(int32_t index, VARIANT value) override { return putValue(index, value); }
     HRESULT get_Fields(IFields** fields) override;

@@ -14,7 +14,7 @@ class TableFolder final : public ComObject<TableFolder, TableWorkspace, IDataset
 public:
     TableFolder(const String& folder, const GUID& factory, std::shared_ptr<FolderTables> files)
         : ComObject(folder, factory, std::move(files)) {}
-    bool supports(const GUID& iid) const {
+    bool answers(const GUID& iid) const {
         if (iid == ITableRules::iid) return factory == CLSID_DravelWorkspaceFactory;
         return iid != IDatasetDeletion::iid || factory != CLSID_TextFileWorkspaceFactory;
     }
