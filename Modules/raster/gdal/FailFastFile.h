@@ -27,7 +27,10 @@ public:
     size_t Read(void* bytes, size_t size, size_t count) {
         if (hasFailed()) return 0;
         const size_t read = file->Read(bytes, size, count);
-        if (size && read != count && !file->Eof()) FailedReads::Add(), recordFailure(true);
+        if (size && read != count && !file->Eof()) {
+            FailedReads::Add();
+            recordFailure(true);
+        }
         return read;
     }
     size_t Read(void* bytes, size_t size) { return Read(bytes, 1, size); }

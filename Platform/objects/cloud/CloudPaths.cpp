@@ -27,6 +27,13 @@ std::string textOf(IJSONObject* json, const wchar_t* name) {
     return json && json->GetString(BString(name), &text, nullptr) == S_OK ? String(text).ToUtf8() : std::string();
 }
 
+// GDAL also opens missing objects if their names have no dot, and its cache contains empty objects as missing: queries the store.
+bool isEmptyObject(const std::string& path) {
+    VSICurlPartialClearCache(path.c_str());
+    VSIStatBufL info;
+    return VSIStatL(path.c_str(), &info) == 0 && info.st_size == 0 && !VSI_ISDIR(info.st_mode);
+}
+
 // Whether a failed copy may have left an incomplete target. S3, Google and OSS keep the old object until the new one is complete. GDAL
 // writes large Azure objects in steps of whole megabytes, but the old object is unchanged if Azure refuses the first step.
 bool isIncomplete(const std::string& target, uint64_t bytesSent) {
@@ -175,11 +182,7 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
     bool isComplete = withSettings(from, [&] {
         const bool atEnd = VSIFSeekL(source, 0, SEEK_END) == 0 && VSIFTellL(source) == total;
         VSIFCloseL(source);
-        if (!atEnd || total > 0 || !isObjectStore(String816(from.path))) return atEnd;
-        // GDAL also opens missing objects if their names have no dot, and its cache contains empty objects as missing: query the store.
-        VSICurlPartialClearCache(from.path.c_str());
-        VSIStatBufL info;
-        return VSIStatL(from.path.c_str(), &info) == 0 && info.st_size == 0 && !VSI_ISDIR(info.st_mode);
+        return atEnd && (total > 0 || !isObjectStore(String816(from.path)) || isEmptyObject(from.path));
     });
     if (!out) return result;
     // GDAL also reports a size of 0 if a web server refuses the file or doesn't state its size: request the whole file.
