@@ -26,6 +26,10 @@ void Part::close() {
     if (size() > 1 && !isClosed()) append(WKSPoint(points.front()), height(0));
 }
 
+bool arePlaced(const Parts& rings) {
+    return std::all_of(rings.begin(), rings.end(), [](const Part& ring) { return ring.isPlaced; });
+}
+
 void include(WKSEnvelope& box, const WKSPoint& point) {
     if (std::isnan(point.x) || std::isnan(point.y)) return;
     if (std::isnan(box.xmin)) box = {point.x, point.y, point.x, point.y};
@@ -75,6 +79,7 @@ void densify(Part& part, bool isRing, double maxLength) {
     if (!(total < maxPoints)) throw std::bad_alloc();
     Part result;
     result.isHole = part.isHole;
+    result.isPlaced = part.isPlaced;
     result.points.reserve(size_t(total) + 1);
     result.append(part.points[0], part.height(0));
     for (size_t i = 1; i < part.size(); ++i) {
@@ -127,7 +132,7 @@ template <class T> HRESULT writeRun(IStream* stream, const std::vector<T>& items
 
 // Record: flags, count, (x, y) pairs, heights if there are any.
 HRESULT writePart(IStream* stream, const Part& part) {
-    RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(part.isHole | part.isSimple << 1 | !part.heights.empty() << 2)));
+    RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(part.isHole | part.isSimple << 1 | !part.heights.empty() << 2 | part.isPlaced << 3)));
     RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(part.size())));
     RETURN_IF_FAILED(writeRun(stream, part.points));
     return writeRun(stream, part.heights);
@@ -140,6 +145,7 @@ HRESULT readPart(IStream* stream, Part& part) {
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     part.isHole = flags & 1;
     part.isSimple = flags & 2;
+    part.isPlaced = flags & (2 | 8);  // older records of simple rings lack the second bit
     RETURN_IF_FAILED(readRun(stream, count, part.points));
     return flags & 4 ? readRun(stream, count, part.heights) : S_OK;
 }

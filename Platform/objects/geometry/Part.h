@@ -11,6 +11,7 @@ struct Part {
     std::vector<double> heights;  // empty until a height is defined
     bool isHole = false;          // an interior ring; its outer ring precedes it
     bool isSimple = false;        // known to be simple (for rings: without intersections); any change of points resets it
+    bool isPlaced = false;        // `isHole` is known; otherwise the positions of all rings decide which ones are holes
 
     size_t size() const { return points.size(); }
     double height(size_t index) const { return heights.empty() ? NAN : heights[index]; }
@@ -20,6 +21,7 @@ struct Part {
     void close();  // appends the first point unless the ring is closed
 };
 using Parts = std::vector<Part>;
+bool arePlaced(const Parts& rings);
 
 void include(WKSEnvelope& box, const WKSPoint& point);  // ignores points with NaN coordinates
 WKSEnvelope boxOf(const Part& part);

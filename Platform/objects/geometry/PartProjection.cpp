@@ -33,6 +33,7 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
     const double extent = std::hypot(source.xmax - source.xmin, source.ymax - source.ymin);
     Part result;
     result.isHole = part.isHole;
+    result.isPlaced = part.isPlaced;
     result.append(part.points[0], part.height(0));
     for (size_t i = 0; i + 1 < part.size(); ++i) {
         const WKSPoint &start = halves[2 * i], &middle = halves[2 * i + 1], &end = halves[2 * i + 2];
@@ -151,7 +152,7 @@ OgrShape inAllTurns(Parts rings, double fullTurn) {
         if (fullTurn) rings.insert(rings.end(), copy.begin(), copy.end());
     }
     OgrShape result = ogrPolygon(rings);
-    if (!result->IsValid()) result.reset(result->MakeValid());
+    makeValid(result);
     return result;
 }
 
@@ -198,7 +199,7 @@ Parts cutAtSeam(Parts rings, const Projection& projection) {
         return rings;
     }
     OgrShape source = ogrPolygon(rings);
-    if (!source->IsValid()) source.reset(source->MakeValid());
+    makeValid(source);
     Parts pieces;
     if (source && inHalves)
         for (const auto& [south, north] : {std::pair(box.ymin - fullTurn, -fullTurn * 1e-12), {fullTurn * 1e-12, box.ymax + fullTurn}})
@@ -265,7 +266,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     if (hasDetour && !projection.hasGeographicTarget()) return throughLongitudes();
     // Part of it is outside the horizon: only the rest is projected.
     OgrShape source = ogrPolygon(parts);
-    if (!source->IsValid()) source.reset(source->MakeValid());
+    makeValid(source);
     const OgrShape area = inAllTurns(simpleRings(projectableArea(projection)), projection.sourceTurn());
     result = commonRings(source.get(), area.get());
     if (edges)

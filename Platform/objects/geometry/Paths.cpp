@@ -105,8 +105,9 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
     if (!part) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         Parts newParts;
+        const auto* polygon = dynamic_cast<const Polygon*>(part);
         if (const auto* path = dynamic_cast<const Path*>(part)) newParts.push_back(path->points);
-        else if (const auto* polygon = dynamic_cast<const Polygon*>(part)) newParts = polygon->copyOfParts();
+        else if (polygon) newParts = Self::isClosed && polygon->partCount() > 1 ? ringsOf(*ogrShape(part)) : polygon->copyOfParts();
         else if (const auto* line = dynamic_cast<const Polyline*>(part)) newParts = line->copyOfParts();
         else if (const auto box = query<IEnvelope>(part)) {
             WKSEnvelope coordinates;
@@ -116,6 +117,7 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
         for (Part& newPart : newParts) {
             if (newPart.size() == 0) continue;
             newPart.isSimple = false;
+            newPart.isPlaced &= polygon && !newParts[0].isHole;  // a ring on its own may be a hole in the others
             this->zAware |= !newPart.heights.empty();
             paths.push_back(makeObject<Path>(std::move(newPart), Self::isClosed, this->reference.get(), this->zAware));
         }
@@ -285,10 +287,12 @@ HRESULT Polygon::get_Centroid(IPoint** centroid) {
 
 namespace {
 
-// Whether the point is inside, by the even-odd rule over all rings, or on an edge.
+// Whether the point is inside, by the even-odd rule over the rings of each polygon, or on an edge.
 bool covers(const Parts& rings, const WKSPoint& point) {
+    const bool mayOverlap = arePlaced(rings);
     bool inside = false;
-    for (const Part& ring : rings)
+    for (const Part& ring : rings) {
+        if (inside && mayOverlap && !ring.isHole) return true;
         for (size_t i = 0, previous = ring.size() - 1; i < ring.size(); previous = i++) {
             const WKSPoint &a = ring.points[previous], &b = ring.points[i];
             const double side = (b.x - a.x) * (point.y - a.y) - (point.x - a.x) * (b.y - a.y);
@@ -297,6 +301,7 @@ bool covers(const Parts& rings, const WKSPoint& point) {
                 return true;
             if ((a.y > point.y) != (b.y > point.y) && (b.y > a.y ? side > 0 : side < 0)) inside = !inside;
         }
+    }
     return inside;
 }
 
@@ -325,8 +330,8 @@ HRESULT Polygon::Contains(IGeometry* other, VARIANT_BOOL* contained) {
         }
         OgrShape outer = ogrPolygon(rings), inner = ogrShape(other);
         if (!inner) return E_INVALIDARG;
-        for (OgrShape* operand : {&outer, &inner})
-            if (!(*operand)->IsValid()) operand->reset((*operand)->MakeValid());
+        makeValid(outer);
+        makeValid(inner);
         if (!outer || !inner || inner->IsEmpty()) return S_OK;
         const bool isArea = type == norvGeometryPolygon || type == norvGeometryEnvelope;
         if (isArea) *contained = asVariantBool(outer->Contains(inner.get()));

@@ -31,7 +31,7 @@ Part partOf(const OGRSimpleCurve& line) {
 
 OgrShape polygonOf(const Parts& rings, bool withHeights) {
     std::vector<std::unique_ptr<OGRPolygon>> polygons;
-    const bool inOrder = std::all_of(rings.begin(), rings.end(), [](const Part& ring) { return ring.isSimple; });
+    const bool inOrder = arePlaced(rings);
     for (const Part& ring : rings) {
         auto line = std::make_unique<OGRLinearRing>();
         copyPoints(ring, withHeights, *line);
@@ -57,11 +57,14 @@ void addRings(const OGRGeometry& shape, Parts& rings) {
     switch (wkbFlatten(shape.getGeometryType())) {
     case wkbPolygon: {
         const OGRPolygon& polygon = *shape.toPolygon();
-        if (!polygon.getExteriorRing()) return;
-        rings.push_back(partOf(*polygon.getExteriorRing()));
-        for (int i = 0; i < polygon.getNumInteriorRings(); ++i) {
-            rings.push_back(partOf(*polygon.getInteriorRing(i)));
-            rings.back().isHole = true;
+        OGREnvelope outerBox, box;
+        for (const OGRLinearRing* ring : polygon) {
+            ring->getEnvelope(&box);
+            const bool isHole = ring != polygon.getExteriorRing();
+            if (!isHole) outerBox = box;
+            rings.push_back(partOf(*ring));
+            rings.back().isHole = isHole;
+            rings.back().isPlaced = outerBox.Contains(box);  // some files store a hole before its outer ring
         }
         return;
     }
@@ -106,6 +109,19 @@ void putClockwise(Part& ring, bool clockwise) {
     std::reverse(ring.heights.begin(), ring.heights.end());
 }
 
+}
+
+void makeValid(OgrShape& shape) {
+    if (shape->IsValid()) return;
+    if (wkbFlatten(shape->getGeometryType()) != wkbMultiPolygon) return shape.reset(shape->MakeValid());
+    Parts rings;
+    for (const OGRPolygon* polygon : *shape->toMultiPolygon()) {
+        const OgrShape validPolygon(polygon->MakeValid());
+        if (!validPolygon) return shape.reset();
+        addRings(*validPolygon, rings);
+    }
+    const char* const united[] = {"METHOD=STRUCTURE", nullptr};
+    shape.reset(polygonOf(rings, shape->Is3D())->MakeValid(united));
 }
 
 OgrShape ogrPolygon(const Parts& rings) { return polygonOf(rings, false); }
@@ -181,9 +197,11 @@ ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference
         result = makeObject<Polyline>(std::move(lines), reference);
         break;
     }
+    default:  // collections may contain polygons
+        if (ringsOf(shape).empty()) return nullptr;
+        [[fallthrough]];
     case wkbPolygon:
     case wkbMultiPolygon: result = makeObject<Polygon>(ringsOf(shape), reference); break;
-    default: return nullptr;
     }
     if (shape.Is3D()) query<IZAwareGeometry>(result)->put_ZAware(VARIANT_TRUE);
     return result;
@@ -198,7 +216,7 @@ Parts simpleRings(const Parts& rings) {
     const QuietShapes quiet;
     const bool hasHeights = std::any_of(rings.begin(), rings.end(), [](const Part& ring) { return !ring.heights.empty(); });
     OgrShape shape = polygonOf(rings, hasHeights);
-    if (!shape->IsValid()) shape.reset(shape->MakeValid());
+    makeValid(shape);
     Parts result = shape ? ringsOf(*shape) : Parts();
     std::erase_if(result, [](const Part& ring) { return !(areaWithin(ring) > 0); });
     for (Part& ring : result) {
@@ -225,8 +243,8 @@ HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, I
         }
         OgrShape a = ogrShape(shape), b = ogrShape(second.get());
         if (!a || !b) return E_INVALIDARG;
-        for (OgrShape* operand : {&a, &b})
-            if (!(*operand)->IsValid()) operand->reset((*operand)->MakeValid());
+        makeValid(a);
+        makeValid(b);
         const OgrShape intersection(a && b ? a->Intersection(b.get()) : nullptr);
         if (!intersection) return E_FAIL;
         *result = makeObject<Polygon>(simpleRings(ringsOf(*intersection)), reference.get()).detach();

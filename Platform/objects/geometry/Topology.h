@@ -13,10 +13,13 @@ using QuietShapes = QuietErrors;  // suppresses the messages of GDAL and GEOS ab
 // A shape as a GDAL geometry, which GEOS operations need.
 using OgrShape = std::unique_ptr<OGRGeometry>;
 
-OgrShape ogrPolygon(const Parts& rings);  // uses `isHole` if all rings are known to be simple, otherwise finds the holes itself; never null
+OgrShape ogrPolygon(const Parts& rings);  // uses `isHole` if it is known for all rings, otherwise finds the holes itself; never null
 OgrShape ogrShape(IGeometry* geometry);   // any shape of this library; null for others
 Parts ringsOf(const OGRGeometry& shape);  // the rings of all its polygons; holes follow their outer ring
 ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference);  // null for unsupported geometry types
+
+// Repairs polygons one by one and unites them: GEOS alone would turn those that others surround into holes. Null if GEOS fails.
+void makeValid(OgrShape& shape);
 
 // Makes rings valid and orients them: outer ones clockwise, holes anticlockwise. Empty if no area is left.
 Parts simpleRings(const Parts& rings);

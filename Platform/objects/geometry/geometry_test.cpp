@@ -354,6 +354,48 @@ TEST(Polygon, MeasuresAndMends) {
     EXPECT_TRUE(isEmpty(common));
 }
 
+ComPtr<IGeometryCollection> readWkb(const std::string& wkb) {
+    return query<IGeometryCollection>(FromWkb(wkb.data(), wkb.size(), nullptr));
+}
+
+TEST(Polygon, MergesNeighboursAndOverlaps) {
+    const std::vector<WKSPoint> forest = square(0, 0, 9), clearing = square(2, 2, 6), pond = square(4, 4, 2);
+    const std::vector<WKSPoint> angle{{0, 0}, {0, 9}, {9, 9}, {9, 6}, {3, 6}, {3, 0}};
+    const std::vector<WKSPoint> otherAngle{{9, 6}, {9, 0}, {3, 0}, {3, 3}, {6, 3}, {6, 6}};
+    struct Case {
+        const char* what;
+        std::vector<std::vector<std::vector<WKSPoint>>> polygons;
+        double area, simpleArea;
+    };
+    for (const Case& each : {Case{"two surround a third", {{angle}, {otherAngle}, {square(3, 3, 3)}}, 81, 81},
+                             Case{"polygons fill holes", {{forest, clearing}, {clearing, pond}, {pond}}, 81, 81},
+                             Case{"overlaps", {{forest}, {square(5, 5, 9)}, {pond}}, 166, 146}}) {
+        SCOPED_TRACE(each.what);
+        const auto whole = create<IGeometryCollection>(CLSID_Polygon);
+        for (const auto& rings : each.polygons)
+            check(whole->AddGeometry(query<IGeometry>(readWkb(ToWkb(polygonOf(rings).get()))).get()));
+        EXPECT_DOUBLE_EQ(areaOf(whole), each.area);
+        EXPECT_EQ(query<IGeometryTopology>(whole)->Simplify(), S_OK);
+        EXPECT_DOUBLE_EQ(areaOf(whole), each.simpleArea);
+    }
+}
+
+TEST(Polygon, KeepsTheHolesOfFiles) {
+    const std::string wkb = ToWkb(polygonOf({square(0, 0, 10), square(4, 4, 2)}).get()), collection("\1\7\0\0\0\1\0\0\0", 9);
+    EXPECT_DOUBLE_EQ(areaOf(readWkb(wkb.substr(0, 9) + wkb.substr(93) + wkb.substr(9, 84))), 96) << "the hole is stored first";
+    EXPECT_DOUBLE_EQ(areaOf(readWkb(collection + wkb)), 96);
+    EXPECT_FALSE(readWkb(collection + ToWkb(makePoint(0, 0).get())));
+
+    const auto land = readWkb(ToWkb(polygonOf({square(0, 0, 10)}).get())), island = readWkb(ToWkb(polygonOf({square(4, 4, 2)}).get()));
+    check(land->AddGeometry(query<IGeometry>(island).get()));
+    const auto copy = query<IPolygon>(restored(storedForm(land.get())));
+    VARIANT_BOOL contained = VARIANT_FALSE;
+    query<IRelationalTest>(copy)->Contains(makePoint(5, 5).get(), &contained);
+    EXPECT_EQ(contained, VARIANT_TRUE) << "polygons that were read may overlap";
+    query<IGeometryTopology>(copy)->Simplify();
+    EXPECT_DOUBLE_EQ(areaOf(copy), 100);
+}
+
 TEST(Polygon, ContainsItsBorder) {
     const auto ring = polygonOf({square(0, 0, 10), square(4, 4, 2)});
     const auto contains = [&](const ComPtr<IUnknown>& other) {

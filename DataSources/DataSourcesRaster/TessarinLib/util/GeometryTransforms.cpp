@@ -11,25 +11,19 @@ struct NorthUpGrid {
     norvTransformDirection direction;
 
     bool isUsable() const { return cellWidth != 0 && (cellHeight != 0 || direction == norvTransformForward); }
-    HRESULT move(IPoint* point) const {
-        double x = 0, y = 0;
-        RETURN_IF_FAILED(point->QueryCoords(&x, &y));
-        if (direction == norvTransformForward) return point->PutCoords((x + 0.5) * cellWidth + x0, y0 - (y + 0.5) * cellHeight);
-        return point->PutCoords((x - x0) / cellWidth - 0.5, (y0 - y) / cellHeight - 0.5);
+    WKSPoint moved(const WKSPoint& point) const {
+        if (direction == norvTransformForward) return {(point.x + 0.5) * cellWidth + x0, y0 - (point.y + 0.5) * cellHeight};
+        return {(point.x - x0) / cellWidth - 0.5, (y0 - point.y) / cellHeight - 0.5};
     }
-    HRESULT move(IUnknown* part, bool isRing) const {
+    HRESULT move(IUnknown* part) const {
         const auto points = query<IPointCollection>(part);
         if (!points) return S_FALSE;
         int32_t count = 0;
         RETURN_IF_FAILED(points->get_PointCount(&count));
-        if (isRing) --count;  // the closing point follows the first one
-        for (int32_t i = 0; i < count; ++i) {
-            ComPtr<IPoint> point;
-            RETURN_IF_FAILED(points->get_Point(i, &point));
-            RETURN_IF_FAILED(move(point.get()));
-            RETURN_IF_FAILED(points->UpdatePoint(i, point.get()));
-        }
-        return S_OK;
+        std::vector<WKSPoint> positions(size_t(count), WKSPoint{});
+        RETURN_IF_FAILED(points->QueryPoints(0, count, positions.data()));
+        for (WKSPoint& position : positions) position = moved(position);
+        return points->SetPoints(count, positions.data());
     }
 };
 
@@ -105,7 +99,11 @@ HRESULT Project(IGeometry* geometry, ISpatialReference* target) {
 
 HRESULT TransformPoint(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction, IPoint* point) {
     const NorthUpGrid grid{x0, y0, cellWidth, cellHeight, direction};
-    return grid.isUsable() && point ? grid.move(point) : S_FALSE;
+    WKSPoint position;
+    if (!grid.isUsable() || !point) return S_FALSE;
+    RETURN_IF_FAILED(point->QueryCoords(&position.x, &position.y));
+    position = grid.moved(position);
+    return point->PutCoords(position.x, position.y);
 }
 
 HRESULT Transform(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction, IGeometry* geometry) {
@@ -114,15 +112,14 @@ HRESULT Transform(double x0, double y0, double cellWidth, double cellHeight, nor
     if (!grid.isUsable() || !geometry || FAILED(geometry->get_GeometryType(&type))) return S_FALSE;
     if (type == norvGeometryPoint) return TransformPoint(x0, y0, cellWidth, cellHeight, direction, query<IPoint>(geometry).get());
     if (type < norvGeometryMultipoint || type > norvGeometryPolygon) return S_FALSE;
-    const bool areRings = type == norvGeometryPolygon;
     const auto parts = query<IGeometryCollection>(geometry);
-    if (!parts) return grid.move(geometry, areRings);
+    if (!parts) return grid.move(geometry);
     int32_t count = 0;
     RETURN_IF_FAILED(parts->get_GeometryCount(&count));
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IGeometry> part;
         RETURN_IF_FAILED(parts->get_Geometry(i, &part));
-        if (const HRESULT status = grid.move(part.get(), areRings); status != S_OK) return status;
+        if (const HRESULT status = grid.move(part.get()); status != S_OK) return status;
     }
     return S_OK;
 }

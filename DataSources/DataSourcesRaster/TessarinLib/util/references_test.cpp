@@ -198,6 +198,12 @@ TEST(References, PixelsToMap) {
         EXPECT_DOUBLE_EQ(x, c.toX);
         EXPECT_DOUBLE_EQ(y, c.toY);
     }
+    const auto openRing = createObject<IPointCollection>(CLSID_Polygon);
+    WKSPoint corners[] = {{0, 0}, {1, 0}, {0, 1}};
+    openRing->SetPoints(3, corners);
+    EXPECT_EQ(RasterUtil::Transform(100, 200, 10, 10, norvTransformForward, query<IGeometry>(openRing).get()), S_OK);
+    openRing->QueryPoints(0, 3, corners);
+    EXPECT_TRUE(corners[1].x == 115 && corners[2].y == 185);
     double conversion = 0;
     EXPECT_EQ(RasterUtil::ScaleToMapConversion(spatialReference(32633).get(), 1, &conversion), S_OK);
     EXPECT_DOUBLE_EQ(conversion, 0.0254);
