@@ -58,8 +58,8 @@ void WebServer::serve(int client) {
         status = "206 Partial Content\r\nAccept-Ranges: bytes\r\nContent-Range: bytes " + std::to_string(first) + "-" + std::to_string(last) + "/"
                  + std::to_string(total);
     }
-    const std::string text = "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n"
-                             + (request.starts_with("HEAD") ? "" : body);
+    const std::string head = "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n";
+    const std::string text = body.starts_with("HTTP/") ? body : request.starts_with("HEAD") ? head : head + body;
     send(client, text.data(), text.size(), MSG_NOSIGNAL);
     close(client);
 }

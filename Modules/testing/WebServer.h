@@ -13,7 +13,7 @@ namespace testing_support {
 // A web server on a free port of this machine. It records all requests, including their headers.
 class WebServer {
 public:
-    using Answer = std::function<std::string(const std::string& request)>;  // returns the whole body; empty: 404
+    using Answer = std::function<std::string(const std::string& request)>;  // returns the body, or all from "HTTP/1.1" on; empty: 404
     explicit WebServer(Answer answer = {});
     ~WebServer();
     WebServer(const WebServer&) = delete;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 #include <thread>
+#include "os/gdalDrivers.h"
 #include "quv/quv.h"
 
 inline namespace tessarin {
@@ -8,7 +9,8 @@ inline namespace tessarin {
 namespace quv {
 
 int32_t Utility::getProcessorCount() {
-    static const int32_t count = std::max(1, int32_t(std::thread::hardware_concurrency()));  // queried for each raster that is opened
+    // queried for each raster that is opened
+    static const int32_t count = areThreadsScarce() ? 1 : std::max(1, int32_t(std::thread::hardware_concurrency()));
     return count;
 }
 

@@ -1,5 +1,10 @@
+#include <cpl_conv.h>
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <string>
+#include <sys/resource.h>
+#include "os/gdalDrivers.h"
 #include "quv/quv.h"
 
 using namespace quv;
@@ -60,4 +65,16 @@ TEST(TileBuffer, AnErrorEndsEveryWait) {
     buffer.waitToAddData();
     buffer.putTile({});
     EXPECT_EQ(buffer.tileCount, 1);  // no room, no tile
+}
+
+// GDAL would wait forever for threads that the system refuses.
+TEST(Threads, AreNotStartedWhereFewAreAllowed) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a new process, which reads the limits again
+    const auto countThreads = [] {
+        const rlimit few{8, 8};
+        setrlimit(RLIMIT_NPROC, &few);
+        RegisterGdalDrivers();
+        std::_Exit(CPLGetConfigOption("GDAL_NUM_THREADS", "") == std::string("1") ? Utility::getProcessorCount() : 0);
+    };
+    EXPECT_EXIT(countThreads(), testing::ExitedWithCode(1), "");
 }

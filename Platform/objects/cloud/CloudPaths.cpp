@@ -152,25 +152,29 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
         const StoreScope scope(side.settings);
         return work();
     };
+    const bool isOnWeb = from.path.starts_with("/vsicurl/") || from.path.starts_with("/vsicurl?");
+    std::string buffer(1 << 20, '\0');
     HRESULT result = S_OK;
     errno = 0;
     VSILFILE* const source = withSettings(from, [&] {
         VSILFILE* file = VSIFOpenL(from.path.c_str(), "rb");
         if (!file && !errno) errno = ENOENT;
         if (!file) result = failed(L"Reading", from.path);
+        if (file && isOnWeb)  // GDAL requests the size, and then reads nothing if there is none
+            VSIFReadL(buffer.data(), 1, buffer.size(), file), VSIFSeekL(file, 0, SEEK_END), VSIFSeekL(file, 0, SEEK_SET);
         return file;
     });
     if (!source) return result;
     // Objects appear in a store only when they are complete; other files are replaced by the finished copy.
     const bool direct = isObjectStore(String816(to.path));
-    const std::string target = direct ? to.path : to.path + ".part";
+    const std::string folder = to.path.substr(0, to.path.rfind('/') + 1);
+    const std::string target = direct ? to.path : folder + GenerateFileName(L"", L"", L"part").ToUtf8();  // several may copy to it
     VSILFILE* const out = withSettings(to, [&] {
-        if (!direct) VSIMkdirRecursive(to.path.substr(0, to.path.rfind('/')).c_str(), 0777);
+        if (!direct) VSIMkdirRecursive(folder.c_str(), 0777);
         VSILFILE* file = VSIFOpenL(target.c_str(), "wb");
         if (!file) result = failed(L"Writing", to.path);
         return file;
     });
-    std::string buffer(1 << 20, '\0');
     bool succeeded = out != nullptr;
     uint64_t total = 0;
     while (succeeded) {
@@ -185,10 +189,11 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
         return atEnd && (total > 0 || !isObjectStore(String816(from.path)) || isEmptyObject(from.path));
     });
     if (!out) return result;
-    // GDAL also reports a size of 0 if a web server refuses the file or doesn't state its size: request the whole file.
-    if (isComplete && total == 0 && from.path.starts_with("/vsicurl/")) {
+    // GDAL reads nothing if a web server refuses the file, doesn't state its size or sends no parts of it: request the whole file.
+    if (isOnWeb && total == 0) {
+        const std::string url = VSIGetActualURL(from.path.c_str());
         const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> response(
-            withSettings(from, [&] { return CPLHTTPFetch(from.path.c_str() + 9, nullptr); }), CPLHTTPDestroyResult);
+            withSettings(from, [&] { return CPLHTTPFetch(url.c_str(), nullptr); }), CPLHTTPDestroyResult);
         total = size_t(response->nDataLen);
         isComplete = !response->pszErrBuf && withSettings(to, [&] { return VSIFWriteL(response->pabyData, 1, total, out) == total; });
     }

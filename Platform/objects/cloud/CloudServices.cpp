@@ -1,6 +1,8 @@
 #include <cstring>
 #include <memory>
 #include <vector>
+#include <cpl_conv.h>
+#include <cpl_error.h>
 #include <cpl_vsi.h>
 #include "com/answer.h"
 #include "com/factory.h"
@@ -118,10 +120,16 @@ public:
                 VSIStatBufL info;
                 if (VSIStatL(from.path.c_str(), &info) != 0 || !VSI_ISDIR(info.st_mode)) names.emplace_back();
                 else {
+                    // If a store refuses a later page of its list, GDAL ends the list and only writes a debug message.
+                    bool hasMessage = false;
+                    const CPLConfigOptionSetter debugging("CPL_DEBUG", "ON", false);
+                    const CPLErrorHandlerPusher handler(
+                        [](CPLErr, CPLErrorNum, const char*) { *static_cast<bool*>(CPLGetErrorHandlerUserData()) = true; }, &hasMessage);
                     const std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list(VSIOpenDir(from.path.c_str(), -1, nullptr), VSICloseDir);
                     if (!list) return failed(L"Listing", from.path);
-                    while (const VSIDIREntry* entry = VSIGetNextDirEntry(list.get()))
+                    while (const VSIDIREntry* entry = (hasMessage = false, VSIGetNextDirEntry(list.get())))
                         if (!VSI_ISDIR(entry->nMode)) names.push_back(std::string("/") + entry->pszName);
+                    if (hasMessage && isObjectStore(String816(from.path))) return failed(L"Listing", from.path, E_FAIL);
                 }
             }
             // Objects may have any name, such as "data/../../b".

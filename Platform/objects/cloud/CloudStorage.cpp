@@ -1,4 +1,5 @@
 #include <cerrno>
+#include <filesystem>
 #include <cpl_vsi.h>
 #include "com/factory.h"
 #include "com/stream.h"
@@ -149,6 +150,9 @@ public:
             RETURN_IF_FAILED(find(object, from));
             RETURN_IF_FAILED(find(destination, to));
             if (from.path == to.path) return S_OK;
+            std::error_code ignored;  // the file may have two paths
+            const bool isLink = std::filesystem::is_symlink(to.path, ignored);
+            if (!isLink && std::filesystem::equivalent(from.path, to.path, ignored)) return S_OK;
             if (from.settings == to.settings) {
                 const StoreScope scope(from.settings);
                 const QuietErrors quiet;

@@ -1,4 +1,7 @@
+#include <atomic>
+#include <cpl_vsi.h>
 #include <fstream>
+#include <thread>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -54,8 +57,35 @@ TEST_F(CloudStore, IsReachedThroughItsConnectionFile) {
 
 TEST_F(CloudStore, ReportsAFullDisk) {
     std::ofstream(folder / "new.txt") << std::string(2 << 20, 'x');
-    std::filesystem::create_symlink("/dev/full", folder / "a.txt.part");
-    EXPECT_EQ(storage->DownloadFile(text(folder / "new.txt"), text(folder / "a.txt"), 0), STG_E_MEDIUMFULL);
+    VSIFilesystemPluginCallbacksStruct* const disk = VSIAllocFilesystemPluginCallbacksStruct();
+    disk->open = [](void*, const char*, const char*) -> void* { return &errno; };  // any address
+    disk->write = [](void*, const void*, size_t, size_t) -> size_t { return errno = ENOSPC, 0; };
+    disk->close = [](void*) { return 0; };
+    VSIInstallPluginHandler("/vsifull/", disk);
+    VSIFreeFilesystemPluginCallbacksStruct(disk);
+    EXPECT_EQ(storage->DownloadFile(text(folder / "new.txt"), L"/vsifull/a.txt"_bstr, 0), STG_E_MEDIUMFULL);
+}
+
+TEST_F(CloudStore, DownloadsToTheSamePlaceAtOnce) {
+    const std::string content(4 << 20, 'x');
+    std::ofstream(folder / "new.txt") << content;
+    std::atomic<int> succeeded = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&] { succeeded += storage->DownloadFile(text(folder / "new.txt"), text(folder / "a.txt"), 0) == S_OK; });
+    }
+    EXPECT_EQ(succeeded, 8);
+    EXPECT_TRUE(contentOf(folder / "a.txt") == content);
+}
+
+TEST_F(CloudStore, KeepsAFileThatIsMovedOntoItself) {
+    std::filesystem::create_symlink("a.txt", folder / "bucket/link.txt");
+    EXPECT_EQ(storage->MoveFile(text(folder / "bucket/link.txt"), text(folder / "bucket/a.txt")), S_OK);
+    EXPECT_EQ(contentOf(folder / "bucket/a.txt"), "old");
+    EXPECT_EQ(storage->MoveFile(text(folder / "bucket/a.txt"), text(folder / "bucket/link.txt")), S_OK);  // replaces the link
+    EXPECT_FALSE(exists(folder / "bucket/a.txt"));
+    EXPECT_EQ(contentOf(folder / "bucket/link.txt"), "old");
 }
 
 TEST_F(CloudStore, ConnectorTakesPathsApart) {

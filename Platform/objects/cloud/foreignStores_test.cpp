@@ -66,6 +66,18 @@ TEST_F(ForeignStores, CopiesStayInTheirTarget) {
     EXPECT_EQ(copied, std::filesystem::exists(folder / "1") ? S_OK : E_INVALIDARG);  // newer releases of GDAL leave such a name out
 }
 
+TEST_F(ForeignStores, ReportThatTheirListIsIncomplete) {
+    const WebServer server([](const std::string& request) -> std::string {
+        if (request.find("/photos/?") == std::string::npos) return request.find("/photos/data/") == std::string::npos ? "" : "new";
+        if (request.find("marker=") != std::string::npos) return "HTTP/1.1 503 Slow Down\r\n\r\n<Error/>";
+        return "<?xml version=\"1.0\"?><ListBucketResult><Name>photos</Name><Prefix>data/</Prefix><IsTruncated>true</IsTruncated>"
+               "<Contents><Key>data/a.txt</Key><Size>3</Size></Contents></ListBucketResult>";
+    });
+    const String file(connection("a.ywq", "/vsis3/photos", plainS3(server)));
+    EXPECT_EQ(create<ICloudCopier>(CLSID_CloudCopier)->Copy(BString(file + L"/data"), text(folder / "target"), nullptr), E_FAIL);
+    EXPECT_EQ(CPLGetThreadLocalConfigOption("CPL_DEBUG", nullptr), nullptr);
+}
+
 TEST_F(ForeignStores, KeepTheirObjectsIfTheyRefuseNewOnes) {
     const WebServer server([](const std::string& request) { return std::string(request.starts_with("PUT") ? "" : "old"); });
     std::ofstream(folder / "a.txt") << "new";
@@ -93,6 +105,17 @@ TEST_F(ForeignStores, ReplaceNothingByFilesThatTheyRefuse) {
     std::ifstream(folder / "a.txt") >> content;
     EXPECT_EQ(content, "old");
     EXPECT_THAT(server.Requests(), Each(Not(StartsWith("PUT"))));
+}
+
+TEST_F(ForeignStores, MayOmitTheSizesOfFiles) {
+    const WebServer server([](const std::string&) { return "HTTP/1.1 200 OK\r\n\r\nnew"; });
+    for (const std::string& path : {"/vsicurl?url=" + server.Address() + "/a.txt", server.Address() + "/a"}) {
+        std::ofstream(folder / "a.txt") << "old";
+        EXPECT_EQ(create<IRasterCloudStorage>(CLSID_RasterCloudStorage)->DownloadFile(text(path), text(folder / "a.txt"), 0), S_OK) << path;
+        std::string content;
+        std::ifstream(folder / "a.txt") >> content;
+        EXPECT_EQ(content, "new") << path;
+    }
 }
 
 TEST_F(ForeignStores, StreamsReportWhatTheServerRefuses) {

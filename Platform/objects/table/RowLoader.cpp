@@ -55,7 +55,7 @@ private:
         Variant id;
         RETURN_IF_FAILED(row->get_Value(idField, id.Out()));
         if (!id.IsInteger()) return inserts->InsertRow(buffer, nullptr);
-        query<IRowObjectId>(buffer)->put_OID(int32_t(id));
+        query<IRowObjectId>(buffer)->put_OID(id.vt == VT_I8 ? id.llVal : int32_t(id));
         return query<IPresetIdCursor>(inserts)->InsertRowWithId(buffer);
     }
     bool skipsFailedRows = true;

@@ -368,13 +368,21 @@ TEST(TextTables, TakeTypesFromTheirColumns) {
     EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"../list.csv"_bstr, &outside), DATASET_E_MISSING);
 
     // As a geodatabase table, its own numbers become the rows' ids.
-    const auto target = makeTable(testing_support::makeGeodatabase(folder.path()).get(), L"list",
+    const auto geodatabase = testing_support::makeGeodatabase(folder.path());
+    const auto target = makeTable(geodatabase.get(), L"list",
                                   {{L"Objectid", norvFieldObjectId}, {L"Name", norvFieldText}, {L"Height", norvFieldDouble}});
     ComPtr<IRowLoader> loader;
     HxCreateInstance(CLSID_RowLoader, loader);
     loader->put_SkipFailedRows(VARIANT_FALSE);
     EXPECT_EQ(loader->Load(list.get(), target.get()), S_OK);
     EXPECT_EQ(rows(target.get(), {L"Objectid", L"Name", L"Height"}), "1 one, two 2.5 / 7 null 3");
+
+    // Other programs also store 64-bit numbers in integer fields.
+    const auto numbers = makeTable(geodatabase.get(), L"numbers", {{L"Number", norvFieldInteger}}, {{1}});
+    const auto ids = makeTable(geodatabase.get(), L"ids", {{L"Number", norvFieldObjectId}});
+    geodatabase->ExecuteSQL(L"UPDATE numbers SET Number = 7000000000"_bstr);
+    EXPECT_EQ(loader->Load(numbers.get(), ids.get()), S_OK);
+    EXPECT_EQ(rows(ids.get(), {L"Number"}), "7000000000");
 }
 
 TEST(TextTables, KeepLongNumbersAndTimesWithZones) {
