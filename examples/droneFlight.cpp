@@ -359,7 +359,7 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
     cv::Mat_<double> angles(map.centres.size(), maxAngle);  // of the best photograph so far
     for (const Photograph& photograph : flight.photographs) {
         const Point3D camera = projectionCentre(photograph.orientation);
-        const std::vector<cv::Mat> bands = readBands(photograph.path, size, flight.type);
+        const std::vector<cv::Mat> bands = readBands(photograph.path, size, rstPixelF32);
         const cv::Mat validPixels = bands[0] == bands[0];  // NaN, a missing pixel, differs from itself
         cv::Mat_<cv::Point2f> positions(angles.size());
         cv::Mat_<uint8_t> selection(angles.size(), uint8_t(0));
@@ -381,8 +381,8 @@ ComPtr<IRaster> makeMosaic(const Flight& flight, Squares& map, const fs::path& p
         for (int band = 0; band < grid.bands; ++band) {
             const PixelPlane plane = planeOf(block.get(), band);
             cv::remap(bands[band], image, positions, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-            image *= photograph.gain;
             const cv::Mat valid = (cellMask >= 128) & (image == image);
+            image.convertTo(image, grid.type == rstPixelU8 ? CV_8U : CV_32F, photograph.gain);
             image.copyTo(cv::Mat(cells, image.type(), plane.data), valid);
             for (size_t pixel = 0; pixel < plane.count(); ++pixel)
                 if (valid.data[pixel]) plane.setValid(pixel, true);

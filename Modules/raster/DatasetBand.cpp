@@ -30,12 +30,13 @@ HRESULT DatasetBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy)
 HRESULT DatasetBand::copyAs(BSTR format, BSTR copyName, IWorkspace* workspace, IDataset** copy) {
     RETURN_IF_FAILED(answer(nullptr, copy));
     ComPtr<IRaster> raster;
+    ComPtr<IDataset> savedDataset;
     RETURN_IF_FAILED(CreateDefaultRaster(&raster));
     RETURN_IF_FAILED(ShowStoredPixels(this, raster.get()));
     const auto saver = query<ISaveAs>(raster);
-    RETURN_IF_FAILED(saver ? saver->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED);
-    rasterobject::copyXform(lock.copy(geodataXform).get(), *copy);
-    return S_OK;
+    RETURN_IF_FAILED(saver ? saver->SaveAs(copyName, workspace, format, &savedDataset) : E_UNEXPECTED);
+    RETURN_IF_FAILED(rasterobject::copyXform(lock.copy(geodataXform).get(), savedDataset.get()));
+    return answer(savedDataset, copy);
 }
 
 HRESULT DatasetBand::get_Format(BSTR* format) { return rasterDataset->get_Format(format); }

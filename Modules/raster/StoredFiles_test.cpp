@@ -1201,6 +1201,31 @@ TEST(StoredFiles, StayAsTheyWereWhenAQuotaEndsAnEdit) {
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), pixels(raster.get()));
 }
 
+TEST(StoredFiles, AreNotCopiedWithoutTheirTransform) {
+    const TemporaryFolder folder;
+    const auto photograph = makeFile(folder / "a.png", {}, L"PNG");
+    placeOnMap(photograph.get(), 40, 30);
+    const auto workspace = openFolder(folder.path());
+    ComPtr<IDataset> copy, other, band;
+    check(query<ISaveAs>(photograph)->SaveAs(L"b.png"_bstr, workspace.get(), L"PNG"_bstr, &copy));
+    const LargestFile limit(std::filesystem::file_size(folder / "b.png.aux.xml") - 1);  // the transform is stored last
+    EXPECT_EQ(query<ISaveAs>(photograph)->SaveAs(L"c.png"_bstr, workspace.get(), L"PNG"_bstr, &other), STG_E_MEDIUMFULL);
+    EXPECT_EQ(query<IDataset>(bandOf(photograph))->Copy(L"d.png"_bstr, workspace.get(), &band), STG_E_MEDIUMFULL);
+    EXPECT_FALSE(other || band);
+}
+
+// The header of a NITF has no room for most spatial references, but the transform contains them.
+TEST(StoredFiles, KeepTransformsToAnyReference) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.left = 7, .bottom = 46, .wkid = 4326});
+    const auto projection = create<IProjectionXform>(CLSID_ProjectionXform);
+    check(need<IProjectionXformSettings>(projection)->putref_NativeSpatialReference(spatialReference(4326).get()));
+    check(need<IGeodataXform>(projection)->putref_SpatialReference(spatialReference(2056).get()));
+    check(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(need<IGeodataXform>(projection).get()));
+    ComPtr<IDataset> copy;
+    EXPECT_EQ(query<ISaveAs>(dataset)->SaveAs(L"a.ntf"_bstr, openFolder(folder.path()).get(), L"NITF"_bstr, &copy), S_OK);
+}
+
 // Mounts a disk of 4 MB on the folder, for this process alone. False if that is not allowed.
 static bool putSmallDisk(const std::filesystem::path& folder) {
     const std::string user = "0 " + std::to_string(getuid()) + " 1", group = "0 " + std::to_string(getgid()) + " 1";

@@ -45,10 +45,11 @@ public:
         });
     }
 
-    // An elevation model that was loaded by name is opened on first use.
+    // An elevation model that was loaded by name is opened on first use. RASTER_E_OPEN if it is to be applied but cannot be opened.
     HRESULT get_DEM(IRaster** result) override {
         openElevationModel();
-        return BasicXform::get_DEM(result);
+        RETURN_IF_FAILED(BasicXform::get_DEM(result));
+        return elevationName && !this->dem && this->applyDEM && !areHeightsOpening ? RASTER_E_OPEN : S_OK;
     }
     HRESULT putref_DEM(IRaster* newDEM) override {
         elevationName = nullptr;

@@ -93,6 +93,8 @@ HRESULT GeometricFunction::chooseXform(RasterFunctionArguments& values, IGeodata
     xform = cloneOf(chosenXform);
     if (!xform) return HxCreateInstance(CLSID_IdentityXform, xform);
     const auto sensor = query<ISensorXform>(xform);
+    ComPtr<IRaster> heights;
+    if (sensor) RETURN_IF_FAILED(sensor->get_DEM(&heights));  // without them, the image would be displaced
     return sensor && heightStatus == S_OK ? sensor->put_ConstantZ(z) : S_OK;
 }
 

@@ -14,6 +14,17 @@ ComPtr<IGeodataXform> between(const ComPtr<IEnvelope>& image, const ComPtr<IEnve
     return need<IGeodataXform>(xform);
 }
 
+ComPtr<IFrameXform> makeCamera() {  // 1,000 m above sea level
+    const auto frame = create<IFrameXform>(CLSID_FrameXform);
+    const auto camera = makePoint(500000, 5200000, spatialReference(32632).get());
+    check(camera->put_Z(1000));
+    check(need<IGeodataXform>(frame)->putref_SpatialReference(spatialReference(32632).get()));
+    check(frame->putref_CameraPosition(camera.get()));
+    check(frame->put_FocalLength(1000));
+    check(frame->putref_InteriorOrientation(between(makeEnvelope(0, 0, 4, 4), makeEnvelope(-2, -2, 2, 2)).get()));
+    return frame;
+}
+
 std::string extentOf(const ComPtr<IFunctionRasterDataset>& dataset) {
     ComPtr<IEnvelope> extent;
     check(need<IGeoDataset>(dataset)->get_Extent(&extent));
@@ -81,13 +92,7 @@ TEST(GeometricFunction, TellsItsGeometryAndFollowsChanges) {
 
 // The height in the arguments is that of the ground, and the caller's transform keeps its own.
 TEST(GeometricFunction, PutsTheGroundAtItsHeight) {
-    const auto frame = create<IFrameXform>(CLSID_FrameXform);
-    const auto camera = makePoint(500000, 5200000, spatialReference(32632).get());
-    check(camera->put_Z(1000));
-    check(need<IGeodataXform>(frame)->putref_SpatialReference(spatialReference(32632).get()));
-    check(frame->putref_CameraPosition(camera.get()));
-    check(frame->put_FocalLength(1000));
-    check(frame->putref_InteriorOrientation(between(makeEnvelope(0, 0, 4, 4), makeEnvelope(-2, -2, 2, 2)).get()));
+    const auto frame = makeCamera();
     const auto arguments = create<ISensorModelArguments>(CLSID_GeometricFunctionArguments);
     const auto input = makeDataset({.columns = 4, .rows = 4});
     check(need<IRasterFunctionArguments>(arguments)->PutValue(L"Raster"_bstr, Variant(input)));
@@ -101,6 +106,25 @@ TEST(GeometricFunction, PutsTheGroundAtItsHeight) {
         check(need<ISensorXform>(frame)->get_ConstantZ(&kept));
         EXPECT_EQ(kept, 0);
     }
+}
+
+// Without its heights, an image would be displaced.
+TEST(GeometricFunction, NeedsTheHeightsOfAStoredTransform) {
+    const TemporaryFolder folder;
+    makeFile(folder / "heights.tif", {.columns = 9, .rows = 9, .left = 499996, .bottom = 5199996, .wkid = 32632}).reset();
+    const auto frame = makeCamera();
+    check(need<ISensorXform>(frame)->putref_DEM(fullRaster(openDataset(folder / "heights.tif").get()).get()));
+    const auto place = [&](bool appliesHeights) {
+        check(need<IRasterXform>(frame)->put_ApplyDEM(appliesHeights));
+        const auto arguments = makeArguments({{L"Raster", Variant(makeDataset({.columns = 4, .rows = 4}))},
+                                              {L"GeodataXform", Variant(stored(need<IGeodataXform>(frame)))}});
+        ComPtr<IFunctionRasterDataset> dataset;
+        return CreateFunctionDataset(CLSID_GeometricFunction, arguments.get(), nullptr, &dataset);
+    };
+    EXPECT_EQ(place(true), S_OK);
+    std::filesystem::rename(folder / "heights.tif", folder / "renamed.tif");
+    EXPECT_EQ(place(true), RASTER_E_OPEN);
+    EXPECT_EQ(place(false), S_OK);
 }
 
 }

@@ -4,7 +4,9 @@
 #include <filesystem>
 #include <limits>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 #include "Modules/testing/testing.h"
@@ -17,8 +19,10 @@ namespace {
 
 constexpr int64_t plenty = std::numeric_limits<int64_t>::max();
 thread_local int64_t readsLeft = plenty;  // of this thread, until one fails
+thread_local int64_t sideCarsLeft = plenty;  // the same for opening .aux.xml files, and for looking whether there are any
 
 bool isDue() { return --readsLeft == 0 && (errno = EIO); }
+bool isDue(std::string_view file) { return file.ends_with(".aux.xml") && --sideCarsLeft == 0 && (errno = ESTALE); }
 
 std::string contentOf(const ComPtr<IRasterDataset>& dataset) {
     ComPtr<IEnvelope> extent;
@@ -65,6 +69,20 @@ TEST(FailFastFile, TakesNoFailedReadForZerosOrForTheEndOfAHeader) {
     }
 }
 
+TEST(FailFastFile, TakesNoSideCarForMissing) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {.left = 300}, L"PNG").reset();
+    const std::string content = contentOf(openDataset(folder / "a.png"));
+    for (int64_t access = 1, left = 0; left <= 0; ++access) {
+        const auto copy = folder / std::to_string(access);  // files stay open under their names
+        std::filesystem::create_directory(copy);
+        for (const char* name : {"a.png", "a.png.aux.xml"}) std::filesystem::copy(folder / name, copy / name);
+        sideCarsLeft = access;
+        EXPECT_EQ(contentOf(openDataset(copy / "a.png")), content) << access;
+        left = std::exchange(sideCarsLeft, plenty);
+    }
+}
+
 }
 
 // Replace those of the system in this program, also for GDAL.
@@ -73,5 +91,12 @@ extern "C" size_t fread(void* bytes, size_t size, size_t count, FILE* file) {
     if (!tessarin::isDue()) return systemRead(bytes, size, count, file);
     file->_flags |= _IO_ERR_SEEN;  // for ferror()
     return 0;
+}
+extern "C" FILE* fopen64(const char* file, const char* access) {
+    static const auto systemOpen = reinterpret_cast<decltype(&fopen64)>(dlsym(RTLD_NEXT, "fopen64"));
+    return tessarin::isDue(file) ? nullptr : systemOpen(file, access);
+}
+extern "C" int stat64(const char* file, struct stat64* status) noexcept {
+    return tessarin::isDue(file) ? -1 : fstatat64(AT_FDCWD, file, status, 0);
 }
 extern "C" ssize_t read(int file, void* bytes, size_t size) { return tessarin::isDue() ? -1 : syscall(SYS_read, file, bytes, size); }

@@ -16,8 +16,8 @@ public:
     LibraryMessages& operator=(const LibraryMessages&) = delete;
 };
 
-// Whether a read from a local file has failed on this thread since the object was created. GDAL ignores some of these failures, and takes
-// others for zeros.
+// Whether opening or reading a local file has failed on this thread since the object was created. GDAL ignores some of these failures, and
+// takes others for missing files or zeros.
 class FailedReads {
 public:
     explicit operator bool() const { return count != countAtStart; }

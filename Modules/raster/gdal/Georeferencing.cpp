@@ -451,7 +451,7 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     OGRSpatialReference spatial;
     spatial.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     const OGRSpatialReference* const gdalRef = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE ? &spatial : nullptr;
-    CPLErr result = writeReference(dataset, text, gdalRef);
+    const CPLErr referenceStatus = writeReference(dataset, text, gdalRef);
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
     ComPtr<IGeodataXform> oldXform;  // its polynomials would give other programs the old georeferencing
     if (storedXform(dataset, oldXform) == S_OK && query<IRPCXform>(oldXform) && !hasRpcFile(dataset))
@@ -463,15 +463,15 @@ CPLErr writeGeoreferencing(GDALDataset& dataset, IGeodataXform* xform, const WKS
     const bool affine = !identity && affineOf(xform, positions, geo) && putGeoTransform(dataset, geo) == CE_None;
     const bool isTold = putRationalPolynomials(dataset, xform, positions)
                         || putControlPoints(dataset, xform, positions, gdalRef);
-    if (isTold) result = std::max(result, dropGeoTransform(dataset));
-    else if (!affine) {
+    CPLErr result = isTold ? dropGeoTransform(dataset) : CE_None;
+    if (!isTold && !affine) {
         positions.plainGeoTransform(dataset, geo);
-        result = std::max(result, putGeoTransform(dataset, geo));
+        result = putGeoTransform(dataset, geo);
     }
     const bool isKept = affine && dataset.GetAccess() == GA_Update && traitsOf(dataset).keepsRotatedGeoTransform;
     if (identity || isKept) {
         if (dataset.GetMetadata(xformDomain)) dataset.SetMetadata(nullptr, xformDomain);
-        return result;
+        return std::max(result, referenceStatus);
     }
     if (affine || isTold)
         dataset.SetMetadataItem(nativeItem, CPLSPrintf("%.17g %.17g %.17g %.17g", native.xmin, native.ymin, native.xmax, native.ymax),

@@ -24,6 +24,7 @@ public:
 
     OpenedFile Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
         OpenedFile handle = hides(file, access) ? nullptr : base->Open(file, access, setsError, options);
+        countFailure(!handle);
         if (!handle || !GuardedFile::IsActive()) return handle;
         const auto descriptor = int(reinterpret_cast<intptr_t>(handle->GetNativeFileDescriptor()));
         if (descriptor) fcntl(descriptor, F_SETSIG, ownMark);
@@ -32,7 +33,9 @@ public:
         const bool isWritable = std::strpbrk(access, "wa+");
         return isFile || isWritable ? OpenedFile(new FailFastFile(releaseHandle(handle), isWritable)) : std::move(handle);
     }
-    int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : base->Stat(file, status, flags); }
+    int Stat(const char* file, VSIStatBufL* status, int flags) override {
+        return countFailure(hides(file) ? -1 : base->Stat(file, status, flags));
+    }
     char** ReadDirEx(const char* folder, int limit) override { return hides(folder) ? nullptr : base->ReadDirEx(folder, limit); }
     char** SiblingFiles(const char* file) override { return hides(file) ? nullptr : base->SiblingFiles(file); }
     VSIDIR* OpenDir(const char* folder, int depth, const char* const* options) override {
@@ -67,7 +70,12 @@ public:
     bool SupportsRead(const char* path) override { return base->SupportsRead(path); }
 
 private:
-    bool hides(const char* file, const char* access = nullptr) const { return isHidden(file, access) && (errno = ENOENT); }
+    bool hides(const char* file, const char* access = nullptr) const { return (errno = isHidden(file, access) ? ENOENT : 0); }
+
+    static int countFailure(int failure) {  // of a disk or network share: GDAL would treat the file as missing
+        if (failure && (errno == EIO || errno == ESTALE || errno == ETIMEDOUT)) FailedReads::Add();
+        return failure;
+    }
 
     const IsHidden isHidden;
 };

@@ -68,7 +68,7 @@ HRESULT BasicRasterDataset::SaveAsRasterDatasetEx(BSTR newName, IWorkspace* targ
     }
     if (!savedDataset) return E_FAIL;
     if (!IsEditing() && !query<IOwnStatistics>(savedDataset)) CopyStatsHistogram(this, savedDataset.get());
-    copyXform(lock.copy(geodataXform).get(), savedDataset.get());
+    RETURN_IF_FAILED(copyXform(lock.copy(geodataXform).get(), savedDataset.get()));
     CopyMetadata(savedDataset.get());
     return answer(savedDataset, dataset);
 }
@@ -98,7 +98,7 @@ HRESULT BasicRasterDataset::CopyRasterDataset(IRasterDataset* target) {
     if (const auto edit = query<IGeoDatasetSchemaEdit>(target); edit && !same) edit->AlterSpatialReference(reference.get());
 
     RETURN_IF_FAILED(writer->WriteRaster(raster.get(), 0.0));
-    copyXform(lock.copy(geodataXform).get(), target);
+    RETURN_IF_FAILED(copyXform(lock.copy(geodataXform).get(), target));
     CopyPacking(query<IRasterKeyProperties>(raster).get(), query<IRasterKeyProperties>(target).get(), bandCount);
     CopyVAT(target);
     CopyMetadata(target);

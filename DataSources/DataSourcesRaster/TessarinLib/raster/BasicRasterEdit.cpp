@@ -46,10 +46,10 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
 HRESULT BasicRaster::Refresh() {
     return guarded([&]() -> HRESULT {
         const PixelChange change;
-        ComPtr<IRasterDataset> dataset;
-        get_RasterDataset(&dataset);
-        const auto dataset3 = query<IRasterDataset3>(dataset);
-        return dataset3 ? dataset3->RefreshRasterBlocks() : S_OK;
+        RETURN_IF_FAILED(FindRasterDatasets());
+        for (IRasterDataset* const dataset : datasets)
+            if (const auto dataset3 = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(dataset3->RefreshRasterBlocks());
+        return S_OK;
     });
 }
 

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
@@ -405,6 +406,22 @@ TEST(BasicRasterEdit, EditsEachOfSeveralDatasetsInPlace) {
     const Begun begun(raster.get());
     ASSERT_EQ(begun.edit->SetPixelValue(3, 0, Variant(-1)), S_OK);
     EXPECT_EQ(pixels(raster.get()), "0 1 2 -1 . . | . . 0 -1 2 3");
+}
+
+TEST(BasicRasterEdit, RefreshStoresTheEditsOfSeveralFiles) {
+    const TemporaryFolder folder;
+    const auto first = makeFile(folder / "a.bil", {.columns = 2, .rows = 1}, L"BIL");
+    const auto second = makeFile(folder / "b.bil", {.columns = 2, .rows = 1}, L"BIL");
+    const auto raster = fullRaster(first.get());
+    check(query<IRasterBandCollection>(raster)->AppendBands(query<IRasterBandCollection>(second).get()));
+    const auto edit = query<IRasterEdit>(raster);
+    check(edit->Write(makePnt(0, 0).get(), makeBlock(2, 2, 1, rstPixelU8, {'a', 'b', 'c', 'd'}).get()));
+    ASSERT_EQ(edit->Refresh(), S_OK);
+    for (const auto& [name, expected] : {std::pair("a.bil", "ab"), {"b.bil", "cd"}}) {
+        std::string bytes;
+        std::ifstream(folder / name) >> bytes;
+        EXPECT_EQ(bytes, expected);
+    }
 }
 
 TEST(BasicRasterEdit, RefusesToEditResampledPixels) {

@@ -18,9 +18,9 @@ inline HRESULT nativeSpatialReference(IGeodataXform* xform, ISpatialReference** 
 }
 
 // Sets the transform on a target that contains an untransformed copy of the pixels. Does nothing for an identity.
-inline void copyXform(IGeodataXform* xform, IUnknown* target) {
-    if (isIdentity(xform)) return;
-    if (const auto edit = query<IGeoDatasetSchemaEdit2>(target); edit && xform) edit->AlterGeodataXform(xform);
+inline HRESULT copyXform(IGeodataXform* xform, IUnknown* target) {
+    const auto edit = query<IGeoDatasetSchemaEdit2>(target);
+    return edit && xform && !isIdentity(xform) ? edit->AlterGeodataXform(xform) : S_OK;
 }
 
 inline HRESULT describe(IUnknown* datasetBandOrRaster, IRasterInfo** info) {

@@ -27,11 +27,7 @@ bool isFlattened(const std::string& product) { return containsAny(product, {"Gam
 
 // Extends the range by that of a raster: from its stored statistics or, if they are unusable, from all pixels.
 HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
-    ComPtr<IRasterDataset> dataset;
-    const auto raster2 = query<IRaster2>(raster);
-    if (!raster2) return E_NOINTERFACE;
-    RETURN_IF_FAILED(raster2->get_RasterDataset(&dataset));
-    const auto bands = query<IRasterBandCollection>(dataset);
+    const auto bands = query<IRasterBandCollection>(raster);
     ComPtr<IRasterBand> band;
     ComPtr<IRasterStatistics> statistics;
     double minimum = NAN, maximum = NAN;

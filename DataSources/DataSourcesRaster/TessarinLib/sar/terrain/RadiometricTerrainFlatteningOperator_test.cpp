@@ -300,6 +300,13 @@ TEST(TerrainFlatteningOperator, AnyRasterOfTheTerrainCounts) {
         if (elsewhere == 7) check(need<IRasterProps>(first)->put_NoDataValue(Variant(3000.0)));  // does not apply to the others
         EXPECT_THAT(flatten({first, makePlain(4, 3000)}), testing::Pointwise(testing::DoubleNear(1e-4), expected)) << elsewhere;
     }
+    const auto projected = makeRaster({.columns = 600, .rows = 600, .type = rstPixelF32, .left = 440000, .bottom = -15000, .cellSize = 100,
+                                       .wkid = 3857, .value = [](int32_t, int32_t, int32_t) { return 3000; }});
+    check(need<IRasterProps>(projected)->put_SpatialReference(spatialReference(4326).get()));
+    const auto joined = makePlain(4, 3000);
+    check(need<IRasterBandCollection>(joined)->AppendBands(need<IRasterBandCollection>(makePlain(4)).get()));
+    for (const auto& heights : {projected, joined})
+        EXPECT_THAT(flatten({heights}), testing::Pointwise(testing::DoubleNear(1e-3), expected));
     Flattening nowhere;
     nowhere.putHeights({makePlain(4, NAN)});
     EXPECT_FALSE(nowhere.Initialize());

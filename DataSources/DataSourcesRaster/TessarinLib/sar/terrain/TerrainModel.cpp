@@ -21,19 +21,6 @@ bool isOnWGS84(IRasterProps* properties) {
            SUCCEEDED(reference->get_FactoryCode(&code)) && code == 4326;
 }
 
-// A separate raster of the same dataset, whose extent and size may be changed.
-ComPtr<IRaster> privateCopy(IRaster* raster) {
-    ComPtr<IRasterDataset> dataset;
-    ComPtr<IRaster> copy;
-    const auto raster2 = query<IRaster2>(raster);
-    if (!raster2 || FAILED(raster2->get_RasterDataset(&dataset)) || !dataset) return nullptr;
-    dataset->CreateDefaultRaster(&copy);
-    Variant noData;  // may be set on the raster alone
-    const auto from = query<IRasterProps>(raster), to = query<IRasterProps>(copy);
-    if (from && to && SUCCEEDED(from->get_NoDataValue(noData.Out())) && !noData.IsEmpty()) to->put_NoDataValue(noData);
-    return copy;
-}
-
 }
 
 TerrainModel::TerrainModel(std::vector<ComPtr<IRaster>> rasters) : ITerrainModel("NORV", SARSysCnst::INTERPOLATION_METHOD_BILINEAR) {
@@ -93,7 +80,10 @@ bool TerrainModel::GetElevationsOnEnvelope(IEnvelope* extent, double** heights, 
                                            bool applyGeoid) const {
     const Tile& tile = tiles.at(index);
     return SUCCEEDED(guarded([&] {
-        const auto raster = privateCopy(tile.raster.get());
+        ComPtr<IRaster> raster;
+        std::unique_lock guard(reading);  // Clone also computes properties of the original
+        RETURN_IF_FAILED(CloneAs(tile.raster.get(), &raster));
+        guard.unlock();
         const auto properties = query<IRasterProps>(raster);
         const auto raster2 = query<IRaster2>(raster);
         if (!properties || !raster2) return E_NOINTERFACE;
