@@ -37,8 +37,8 @@ struct NativePixels {
     StorageBlock block = {};  // of level 0
 };
 
-// Provides computed pixels on the cells of the stored pixels that the functions read, so that only the results of the functions are
-// resampled. Implemented by datasets that compute their pixels.
+// Provides computed pixels on the cells of the stored pixels that the functions read. Used where values must be masked before they are
+// resampled: otherwise, functions compute on the caller's cells. Implemented by datasets that compute their pixels.
 struct IComputedPixels : IUnknown {
     static constexpr GUID iid = "{B7C52E0A-3D7E-4C1B-9A55-60E4F1D8A723}"_guid;
     // Provides access to the pixels of a raster's bands, and the extent of their cells. xform transforms from the coordinates of that

@@ -134,8 +134,8 @@ inline constexpr GUID CLSID_MaskFunction = "{EF91C6BD-1CEA-4987-9346-86F79891DA7
 // "ClippingGeometry" (IGeometry, any spatial reference); 2: those inside.
 inline constexpr GUID CLSID_ClipFunction = "{2FDFB192-B82C-4520-BD38-381FAC548E1F}"_guid;
 
-// Projects the input to "SpatialReference" (ISpatialReference, including its vertical coordinate system), with square cells. If the input
-// already has that reference, or one of the two is unknown, the cells are unchanged.
+// Projects the input to "SpatialReference" (ISpatialReference), with square cells. Heights are not converted to its vertical coordinate
+// system. If the input already has that reference, or one of the two is unknown, the cells are unchanged.
 inline constexpr GUID CLSID_ReprojectFunction = "{46B5E53D-F4B5-4E93-9ABF-DB5B812364E8}"_guid;
 
 // Georeferences the input by "GeodataXform". Adds IGeodataXformFunction. Arguments: CLSID_GeometricFunctionArguments.

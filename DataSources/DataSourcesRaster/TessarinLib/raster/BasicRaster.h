@@ -281,7 +281,7 @@ private:
     HRESULT SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDataset** result);
     HRESULT SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRasterDataset** result);
     HRESULT SaveByWriter(const SaveTarget& target, IRasterFormatFactory* factory, IRasterDataset** result);
-    HRESULT SaveByCopy(SaveTarget& target, bool withMask, IRasterDataset** result);
+    HRESULT SaveDirectly(SaveTarget& target, bool withMask, IRasterDataset** result);
     HRESULT SaveCloudOptimized(SaveTarget& target, IRasterDataset** result);
     HRESULT CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent,
                          ComPtr<IRasterDataset>& dataset);

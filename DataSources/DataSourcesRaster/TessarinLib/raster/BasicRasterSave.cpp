@@ -442,7 +442,7 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
                          || !isOneOf({L"TIFF", L"NITF", L"COG", L"GRID", L"VRK", L"CACHE", L"IMAGINE Image"});
     ComPtr<IRasterFormatFactory> factory;
     if (generic && SUCCEEDED(HxCreateInstance(CLSID_RasterFormatFactory, factory))) return SaveByWriter(target, factory.get(), result);
-    return target.isFormat(L"COG") ? SaveCloudOptimized(target, result) : SaveByCopy(target, withMask && !mapping, result);
+    return target.isFormat(L"COG") ? SaveCloudOptimized(target, result) : SaveDirectly(target, withMask && !mapping, result);
 }
 
 // Grids always have square cells and a NoData value, and no unsigned 32-bit cells.
@@ -518,7 +518,7 @@ HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, 
     return S_OK;
 }
 
-HRESULT BasicRaster::SaveByCopy(SaveTarget& target, bool withMask, IRasterDataset** result) {
+HRESULT BasicRaster::SaveDirectly(SaveTarget& target, bool withMask, IRasterDataset** result) {
     const auto self = query<IRaster>(this);
     const bool permanent = !target.isTemporary();
     const String format = permanent ? target.format : String(L"IMAGINE Image");
