@@ -365,7 +365,7 @@ TEST(PixelFunctions, ReprojectedRastersKeepTheirResolution) {
          {.columns = 36, .rows = 18, .left = -20016000, .bottom = -10008000, .cellSize = 1112000, .wkid = sinusoid}, 3857, 1505000},
         {"a hair narrower than its map",
          {.columns = 36, .rows = 18, .left = -17243959.06, .bottom = -8392927.6, .cellSize = 957997.63, .cellHeight = 932547.42,
-          .wkid = pacific}, 4326, 8.377},
+          .wkid = pacific}, 4326, 9.866},
         {"Tromso from a web map", {.left = 2.1e6, .bottom = 1.096e7, .cellSize = 100, .wkid = 3857}, 32633, 35},
         {"and back", {.left = 652000, .bottom = 7733000, .cellSize = 35, .wkid = 32633}, 3857, 100},
         {"into a zone", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, 32633, 1372000},

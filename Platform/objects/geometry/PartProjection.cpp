@@ -69,7 +69,7 @@ double poleWithin(const Projection& projection, const WKSEnvelope& source, const
 bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
     const WKSEnvelope horizon = projection.targetHorizon();
     const double fullTurn = projection.hasGeographicTarget() ? horizon.xmax - horizon.xmin : 0;
-    WKSEnvelope first;
+    WKSEnvelope first, outer;
     bool isComplete = true;
     for (Part& part : parts) {
         if (part.size() == 0) continue;
@@ -85,19 +85,26 @@ bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
                           || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
             continue;
         }
-        // the ring encloses a pole
-        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > fullTurn / 2) {
+        // The ring encloses a pole: it is cut open at the point nearest to the pole, whose meridian meets no other edge on the way there.
+        if (const double turn = part.points.back().x - part.points.front().x; areRings && wasClosed && std::abs(turn) > fullTurn / 2) {
             const double pole = poleWithin(projection, source, box);
-            const WKSPoint start = part.points.front(), end = part.points.back();
-            part.append({end.x, pole}, part.height(part.size() - 1));
-            part.append({start.x, pole}, part.height(0));
-            part.append(start, part.height(0));
+            const auto isNearer = [pole](const WKSPoint& a, const WKSPoint& b) { return std::abs(a.y - pole) < std::abs(b.y - pole); };
+            const auto cut = std::min_element(part.points.begin(), part.points.end(), isNearer) - part.points.begin();
+            const WKSPoint end = part.points[size_t(cut)], start{end.x - turn, end.y};
+            for (auto point = part.points.begin() + cut + 1; point != part.points.end(); ++point) point->x -= turn;
+            part.points.back() = part.points.front();
+            part.points.insert(part.points.begin() + cut + 1, {{end.x, pole}, {start.x, pole}, start});
+            if (!part.heights.empty()) part.heights.insert(part.heights.begin() + cut + 1, 3, part.height(size_t(cut)));
+            const double excess = std::floor((std::min(start.x, end.x) - horizon.xmin) / fullTurn) * fullTurn;
+            for (WKSPoint& point : part.points) point.x -= excess;
+            box = boxOf(part);
         }
-        if (first.IsEmpty()) first = box;
-        // holes stay in their ring
-        const double shift = std::round((std::midpoint(first.xmin, first.xmax) - std::midpoint(box.xmin, box.xmax)) / fullTurn) * fullTurn;
+        if (first.IsEmpty()) first = outer = box;
+        const WKSEnvelope& near = part.isHole ? outer : first;  // holes stay in their ring
+        const double shift = std::round((std::midpoint(near.xmin, near.xmax) - std::midpoint(box.xmin, box.xmax)) / fullTurn) * fullTurn;
         if (shift)
             for (WKSPoint& point : part.points) point.x += shift;
+        if (!part.isHole) outer = boxOf(part);
     }
     return isComplete;
 }
@@ -119,15 +126,20 @@ void dropLost(Parts& parts, size_t minPoints) {
 
 // The area of the source that can be projected to the target, in source units.
 Parts projectableArea(const Projection& projection) {
-    if (projection.hasGeographicTarget()) return {ringOf(projection.reversed().targetHorizon())};
+    const Parts rectangle{ringOf(projection.reversed().targetHorizon())};
+    if (projection.hasGeographicTarget() && projection.sourceTurn()) return rectangle;
     if (const WKSEnvelope side = projection.nearSide(); !side.IsEmpty()) return {ringOf(side)};
-    WKSEnvelope horizon = projection.targetHorizon();
+    Projection datumShift, inverse = projection.reversed();
+    projection.reversed().splitAtGeographic(datumShift, inverse);  // the poles of another datum are not on the edge of the map
+    WKSEnvelope horizon = inverse.reversed().targetHorizon();
+    if (const double seam = inverse.seam(0); !std::isnan(seam)) horizon.xmin = seam, horizon.xmax = seam + inverse.sourceTurn();
     const double dx = (horizon.xmax - horizon.xmin) * 1e-9, dy = (horizon.ymax - horizon.ymin) * 1e-9;
     horizon = {horizon.xmin + dx, horizon.ymin + dy, horizon.xmax - dx, horizon.ymax - dy};
-    Parts area{ringOf(horizon, 60)};
-    projectPoints(area, true, projection.reversed());
+    Parts area{ringOf(horizon, 59)};  // not 60: PROJ fails at exactly 45 degrees on the edge of Robinson's map
+    projectPoints(area, true, inverse);
     dropLost(area, 3);
-    return area;
+    if (!projection.hasGeographicTarget()) return area;
+    return !area.empty() && areaWithin(area[0]) > areaWithin(rectangle[0]) / 2 ? area : rectangle;
 }
 
 WKSEnvelope boxOf(const Parts& parts) {
@@ -154,6 +166,25 @@ OgrShape inAllTurns(Parts rings, double fullTurn) {
     OgrShape result = ogrPolygon(rings);
     makeValid(result);
     return result;
+}
+
+// In longitudes, a ring around a pole ends a full turn from its start. Its holes may lie across these ends or have ends of their own, so
+// they are subtracted in all turns.
+Parts cutHoles(const Parts& rings, double fullTurn) {
+    Parts pieces;
+    for (auto ring = rings.begin(); ring != rings.end();) {
+        OgrShape shape = ogrPolygon({*ring});
+        makeValid(shape);
+        Parts holes;
+        for (++ring; ring != rings.end() && ring->isHole; ++ring) holes.push_back(*ring);
+        for (Part& hole : holes) hole.isHole = false;
+        const OgrShape allHoles = inAllTurns(std::move(holes), fullTurn);
+        shape.reset(shape && allHoles ? shape->Difference(allHoles.get()) : nullptr);
+        if (!shape) throw ComError(E_FAIL);
+        const Parts found = ringsOf(*shape);
+        pieces.insert(pieces.end(), found.begin(), found.end());
+    }
+    return pieces;
 }
 
 // GEOS fails on some shapes. That is not the same as an empty intersection.
@@ -258,7 +289,13 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     if (edges)
         for (Part& part : parts) densifyAlong(part, areRings, projection, maximumDeviation);
     Parts result = parts;
-    if (projectPoints(result, areRings, projection)) return result;
+    if (projectPoints(result, areRings, projection)) {
+        const auto sameSize = [](const Part& a, const Part& b) { return a.size() == b.size(); };  // rings around a pole get more points
+        if (parts.size() < 2 || std::equal(parts.begin(), parts.end(), result.begin(), sameSize)) return result;
+        result = ringsOf(*ogrPolygon(parts));
+        projectPoints(result, true, projection);
+        return cutHoles(result, projection.reversed().sourceTurn());
+    }
     if (!areRings) {
         dropLost(result, 2);
         return result;

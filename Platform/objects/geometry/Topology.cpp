@@ -124,7 +124,9 @@ void makeValid(OgrShape& shape) {
     shape.reset(polygonOf(rings, shape->Is3D())->MakeValid(united));
 }
 
-OgrShape ogrPolygon(const Parts& rings) { return polygonOf(rings, false); }
+OgrShape ogrPolygon(const Parts& rings) {
+    return polygonOf(rings, std::any_of(rings.begin(), rings.end(), [](const Part& ring) { return !ring.heights.empty(); }));
+}
 
 Parts ringsOf(const OGRGeometry& shape) {
     Parts rings;
@@ -214,8 +216,7 @@ bool areSimple(const Parts& rings) {
 
 Parts simpleRings(const Parts& rings) {
     const QuietShapes quiet;
-    const bool hasHeights = std::any_of(rings.begin(), rings.end(), [](const Part& ring) { return !ring.heights.empty(); });
-    OgrShape shape = polygonOf(rings, hasHeights);
+    OgrShape shape = ogrPolygon(rings);
     makeValid(shape);
     Parts result = shape ? ringsOf(*shape) : Parts();
     std::erase_if(result, [](const Part& ring) { return !(areaWithin(ring) > 0); });

@@ -265,6 +265,35 @@ TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
     EXPECT_EQ(contained, VARIANT_TRUE);
 }
 
+// Far from their centre, these maps show no Earth.
+TEST(Projecting, MapsOfTheWorldFillAllLongitudes) {
+    for (const wchar_t* map : {L"+proj=sinu", L"+proj=sinu +lon_0=-90", L"EPSG:3979"}) {
+        ComPtr<ISpatialReference> reference;
+        check(create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment)->CreateFromText(BString(map), &reference));
+        const auto extent = polygonOf({square(-1e10, -1e10, 2e10)}, reference.get());
+        EXPECT_EQ(query<IDatumProjection2>(extent)->ProjectFlagged(referenceOf(4326).get(), norvProjectDensified), S_OK);
+        EXPECT_NEAR(areaOf(extent), 360 * 180, 100) << String(map).ToUtf8();
+    }
+}
+
+// In longitudes, ice around a pole ends along a meridian. Some holes lie across it. Both maps are equal-area.
+TEST(Projecting, IceAroundAPoleKeepsItsHoles) {
+    const auto ice = polygonOf({square(-3e6, -3e6, 6e6), square(-1e6, -8e5, 2e6), square(-2.5e6, -2.5e6, 1e6)});
+    const auto floe = [](double y) { return polygonOf({square(-5e5, y, 1e6), square(-4e5, y + 1e5, 3e5), square(1e5, y + 1e5, 3e5)}); };
+    for (const auto& polygons : {std::vector{ice}, {floe(2e6), floe(-3e6)}}) {
+        const auto whole = create<IGeometryCollection>(CLSID_Polygon);
+        for (const auto& polygon : polygons) check(whole->AddGeometry(polygon.get()));
+        check(query<IGeometry>(whole)->putref_SpatialReference(referenceOf(6932).get()));
+        check(query<IZOperations>(whole)->SetConstantZ(2));
+        const double area = areaOf(whole);
+        EXPECT_EQ(query<IDatumProjection2>(whole)->ProjectFlagged(referenceOf(6933).get(), norvProjectDensified), S_OK);
+        EXPECT_NEAR(areaOf(whole) / area, 1, 5e-3);
+        VARIANT_BOOL allHeights = VARIANT_FALSE;
+        query<IZAwareGeometry>(whole)->get_ZSimple(&allHeights);
+        EXPECT_EQ(allHeights, VARIANT_TRUE);
+    }
+}
+
 TEST(Projecting, OutlinesAreCutWhereTheMapIsCut) {
     constexpr double half = 20037508.342789244, degree = half / 180;
     struct Case { const char* what; WKSEnvelope box; int32_t target; double least, most; };
