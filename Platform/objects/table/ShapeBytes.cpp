@@ -2,6 +2,7 @@
 #include <cstring>
 #include <ogr_api.h>
 #include <sqlite3.h>
+#include "objects/geometry/Topology.h"
 #include "objects/geometry/wkb.h"
 #include "objects/table/copies.h"
 #include "os/gdalDrivers.h"
@@ -16,9 +17,16 @@ struct ReadShape {
     ReadShape(const void* bytes, size_t size) {
         const QuietErrors quiet;  // damaged shapes become null, without an error for every row
         OGR_G_CreateFromWkb(bytes, nullptr, &shape, int(size));
+        if (shape) OGR_G_CloseRings(shape);  // GEOS refuses open rings
     }
     ~ReadShape() { if (shape) OGR_G_DestroyGeometry(shape); }
     ReadShape(const ReadShape&) = delete;
+};
+
+struct MovePoints : OGRDefaultGeometryVisitor {
+    const double shift;
+    MovePoints(OGRGeometryH shape, double shift) : shift(shift) { OGRGeometry::FromHandle(shape)->accept(this); }
+    void visit(OGRPoint* point) override { point->setX(point->getX() + shift); }
 };
 
 enum BoxSide : intptr_t { MinX, MaxX, MinY, MaxY, IsEmpty };
@@ -98,34 +106,44 @@ ComPtr<IGeometry> unpackShape(const std::string& bytes, ISpatialReference* refer
     return FromWkb(bytes.data() + header.length, bytes.size() - header.length, reference);
 }
 
-struct ShapeTest::Exact : ReadShape {
-    using ReadShape::ReadShape;
-};
-
 ShapeTest::ShapeTest(IGeometry* shape, int32_t relationship, ISpatialReference* tableReference) {
+    const QuietErrors quiet;
     ComPtr<IGeometry> tableShape = shape;
     ComPtr<ISpatialReference> reference;
     tableShape->get_SpatialReference(&reference);
+    if (const auto rectangle = query<IEnvelope>(shape); rectangle && rectangle->QueryWKSEnvelope(&box) == S_OK) {
+        box.Intersect({-1e15, -1e15, 1e15, 1e15});  // GEOS refuses infinite coordinates
+        tableShape = shapeOf(*ogrPolygon({ringOf(box)}), reference.get());  // its edges can become curves
+    }
     if (tableReference && reference && !sameValue(reference, ComPtr<ISpatialReference>(tableReference))) {
         tableShape = copyOf(tableShape);
-        tableShape->Project(tableReference);
+        query<IDatumProjection>(tableShape)->ProjectWith(tableReference, norvTransformForward, nullptr, VARIANT_FALSE, HUGE_VAL, 0);
     }
     ComPtr<IEnvelope> envelope;
-    norvGeometryType type = norvGeometryEnvelope;
-    tableShape->get_GeometryType(&type);
     if (tableShape->get_Envelope(&envelope) == S_OK && envelope) envelope->QueryWKSEnvelope(&box);
-    if (relationship == 2) return;
-    if (const std::string wkb = ToWkb(tableShape.get()); !wkb.empty()) exact = std::make_unique<Exact>(wkb.data(), wkb.size());
+    WKSEnvelope horizon;
+    if (const auto longitudes = query<IGeographicHorizon>(tableReference)) longitudes->QueryHorizon(&horizon);
+    const double fullTurn = horizon.xmax - horizon.xmin, reach = std::max(-box.xmin, box.xmax);
+    if (reach > fullTurn / 2 && reach <= fullTurn * 1.5) shifts = {0, -fullTurn, fullTurn};  // open-ended boxes reach farther
+    if (relationship == 2 || box.IsEmpty()) return;
+    OgrShape outline = ogrShape(tableShape.get());
+    if (outline) makeValid(outline);
+    if (!outline) throw ComError(E_INVALIDARG);
+    outline.reset(OGRGeometryFactory::removeLowerDimensionSubGeoms(outline.get()));  // GEOS cannot prepare a polygon with a spike
+    exact.reset(OGRCreatePreparedGeometry(OGRGeometry::ToHandle(outline.get())));
 }
-ShapeTest::~ShapeTest() = default;
 
 bool ShapeTest::accepts(const void* bytes, size_t size) const {
     ShapeHeader header;
     if (!readShapeHeader(bytes, size, header) || header.empty || box.IsEmpty()) return false;
-    if (header.xmin > box.xmax || header.xmax < box.xmin || header.ymin > box.ymax || header.ymax < box.ymin) return false;
-    if (!exact || !exact->shape) return true;
-    const ReadShape rowShape(static_cast<const char*>(bytes) + header.length, size - header.length);
-    return rowShape.shape && OGR_G_Intersects(exact->shape, rowShape.shape);
+    for (const double shift : shifts) {
+        if (header.xmin + shift > box.xmax || header.xmax + shift < box.xmin || header.ymin > box.ymax || header.ymax < box.ymin) continue;
+        if (!exact) return true;
+        const ReadShape rowShape(static_cast<const char*>(bytes) + header.length, size - header.length);
+        if (rowShape.shape && shift) MovePoints(rowShape.shape, shift);
+        if (rowShape.shape && OGRPreparedGeometryIntersects(exact.get(), rowShape.shape)) return true;
+    }
+    return false;
 }
 
 }

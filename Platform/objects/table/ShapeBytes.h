@@ -1,6 +1,7 @@
 #pragma once
-#include <memory>
+#include <ogr_geometry.h>
 #include <string>
+#include <vector>
 #include "objects/geometry/geometry.h"
 struct sqlite3;
 
@@ -26,12 +27,11 @@ void registerShapeFunctions(sqlite3* connection);
 class ShapeTest {
 public:
     ShapeTest(IGeometry* shape, int32_t relationship, ISpatialReference* tableReference);  // 1: shapes intersect, 2: envelopes intersect
-    ~ShapeTest();
     bool accepts(const void* bytes, size_t size) const;
 private:
     WKSEnvelope box;
-    struct Exact;
-    std::unique_ptr<Exact> exact;  // null if only envelopes are compared
+    std::vector<double> shifts{0};       // added to the longitudes of rows, which may differ from the filter's by a full turn
+    OGRPreparedGeometryUniquePtr exact;  // null if only envelopes are compared
 };
 
 }

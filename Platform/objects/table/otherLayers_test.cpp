@@ -112,6 +112,54 @@ TEST_F(LayersOfOtherPrograms, PassShapesOnAsTheyAreStored) {
     EXPECT_EQ(feature->GetGeometryRef()->exportToWkt(), "GEOMETRYCOLLECTION (POINT (1 2))");
 }
 
+TEST_F(LayersOfOtherPrograms, AreSearchedByShapes) {
+    {
+        const auto file = gdal();
+        OGRSpatialReference degrees;
+        degrees.SetWellKnownGeogCS("WGS84");
+        OGRLayer* const layer = file->CreateLayer("shapes", &degrees, wkbUnknown, nullptr);
+        for (const char* wkt :
+             {"POINT (3 1)", "POINT (1 3)", "POLYGON ((1 50, 1 51, 2 51))", "POINT (10 66)", "POINT (-20 67)", "POINT (-175 60)"}) {
+            OGRFeature feature(layer->GetLayerDefn());
+            OGRGeometry* shape = nullptr;
+            OGRGeometryFactory::createFromWkt(wkt, nullptr, &shape);
+            feature.SetGeometryDirectly(shape);
+            ASSERT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
+        }
+    }
+    open();
+    check(need<ITableWorkspace>(workspace)->OpenTable(L"shapes"_bstr, &table));
+    const auto polygon = [](std::initializer_list<ComPtr<IEnvelope>> boxes) {
+        const auto parts = create<IGeometryCollection>(CLSID_Polygon);
+        for (const auto& box : boxes) check(parts->AddGeometry(box.get()));
+        ComPtr<ISpatialReference> reference;
+        (*boxes.begin())->get_SpatialReference(&reference);
+        need<IGeometry>(parts)->putref_SpatialReference(reference.get());
+        return need<IGeometry>(parts);
+    };
+    const auto europe = makeEnvelope(2.5e6, 1.5e6, 6.5e6, 5e6, spatialReference(3035).get());
+    const auto bering = makeEnvelope(-1e6, 3e6, 1e6, 4e6, spatialReference(3995).get());
+    const struct { const char* what; ComPtr<IGeometry> shape; int32_t relationship; std::vector<int64_t> expected;
+    } cases[] = {{"overlapping parts", polygon({makeEnvelope(0, 0, 3, 2), makeEnvelope(2, 0, 4, 4)}), 1, {1}},
+                 {"a row with an open ring", makeEnvelope(1, 50.5, 1.2, 50.6), 1, {3}},
+                 {"curved edges", polygon({europe}), 1, {3, 4}},
+                 {"curved edges of a box", europe, 1, {3, 4}},
+                 {"across the 180th meridian", bering, 1, {6}},
+                 {"its envelope", bering, 2, {6}},
+                 {"everything", makeEnvelope(-INFINITY, -INFINITY, INFINITY, INFINITY), 1, {1, 2, 3, 4, 5, 6}}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+        filter->putref_Geometry(each.shape.get());
+        filter->put_SpatialRelationship(each.relationship);
+        ComPtr<ICursor> cursor;
+        std::vector<int64_t> ids;
+        ASSERT_EQ(table->Search(filter.get(), VARIANT_FALSE, &cursor), S_OK);
+        for (ComPtr<IRow> row; cursor->NextRow(&row) == S_OK;) row->get_OID(&ids.emplace_back());
+        EXPECT_EQ(ids, each.expected);
+    }
+}
+
 TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
     open();
     const std::pair<const wchar_t*, const char*> cases[] = {{L"Day = date '2021-07-05'", "b"},
