@@ -151,7 +151,11 @@ HRESULT Database::expectFile() {
 }
 
 HRESULT Database::keepWritersOut(bool isPatient) {
-    if (!isPatient) sqlite3_busy_timeout(handle, shortTimeout);
+    const auto pause = [](void* maxPauses, int pauses) {  // SQLite would pause for up to 100 ms, and miss the end of short transactions
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return int(pauses < intptr_t(maxPauses));
+    };
+    sqlite3_busy_handler(handle, pause, reinterpret_cast<void*>(intptr_t(isPatient ? busyTimeout : shortTimeout)));
     HRESULT result = run("BEGIN IMMEDIATE");
     sqlite3_busy_timeout(handle, busyTimeout);
     if (SUCCEEDED(result) && FAILED(result = expectFile())) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
@@ -234,6 +238,10 @@ HRESULT Database::abortTransaction() {
     if (!std::exchange(callerTransaction, false)) return S_FALSE;
     rollBack();
     return S_OK;
+}
+
+void Database::awaitOtherWriters() {
+    if (sqlite3_get_autocommit(handle) && SUCCEEDED(keepWritersOut(true))) run("ROLLBACK");
 }
 
 HRESULT Database::beginChange() {

@@ -97,6 +97,7 @@ public:
     // For insert and update cursors.
     void openEditor() { ++editors; }
     void closeEditor();  // commits the cursors' transaction if no other editor is open
+    void awaitOtherWriters();  // to be called before a cursor locks its table: the transaction of another process may need the table, too
     HRESULT beginChange();  // to be called before every change
     void countInsertedBytes(size_t bytes);  // to be called before every insertion outside a batch, with the size of the row
     HRESULT lateFailure();  // the error of the commit in closeEditor; returned only once

@@ -25,8 +25,8 @@ public:
 
     HRESULT open() {
         RETURN_IF_FAILED(table->database->lateFailure());
-        if (!table->lock(*schema, true))
-            return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
+        table->database->awaitOtherWriters();
+        if (!table->lock(*schema, true)) return TABLE_E_SCHEMA_LOCKED;
         isOpen = true;
         table->database->openEditor();
         std::string names = "_rowid_", values = "?1", plainNames, batchNames;

@@ -23,8 +23,8 @@ public:
     HRESULT open(IQueryFilter* filter, Database& database) {
         RETURN_IF_FAILED(database.lateFailure());
         RETURN_IF_FAILED(query.compile(filter, *schema));
-        if (!table->lock(*schema, forUpdate))
-            return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
+        if (forUpdate) database.awaitOtherWriters();
+        if (!table->lock(*schema, forUpdate)) return TABLE_E_SCHEMA_LOCKED;
         isOpen = true;
         if (forUpdate) table->database->openEditor();
         byRange = query.isEverything();
@@ -52,7 +52,9 @@ public:
     HRESULT UpdateRow(IRow* row) override {
         auto* rowImpl = dynamic_cast<Row*>(row);
         if (!rowImpl) return E_INVALIDARG;
-        return change([&] { return rowImpl->write(); });
+        RETURN_IF_FAILED(change([&] { return rowImpl->write(); }));
+        rowImpl->clearChanges();
+        return S_OK;
     }
     HRESULT DeleteRow() override {
         if (!currentRow) return E_UNEXPECTED;

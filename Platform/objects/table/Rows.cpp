@@ -107,9 +107,7 @@ HRESULT Row::write() {
     for (size_t i = 0; i < changedCells.size(); ++i)
         if (const int code = bindCell(statement, int(i + 2), *changedCells[i]); code != SQLITE_OK) return database.failure(code);
     RETURN_IF_FAILED(database.run(statement));
-    if (sqlite3_changes(database.connection()) == 0) return DATASET_E_MISSING;
-    for (Cell* cell : changedCells) cell->changed = false;
-    return S_OK;
+    return sqlite3_changes(database.connection()) ? S_OK : DATASET_E_MISSING;
 }
 
 HRESULT Row::erase() {
@@ -126,14 +124,14 @@ namespace {
 
 // A change that a row makes itself, without a cursor.
 HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
-    return guarded([&]() -> HRESULT {
+    return table.patiently([&]() -> HRESULT {
         if (schema.readOnly) return STG_E_ACCESSDENIED;
         const WriteAccess access(*table.database);
         RETURN_IF_FAILED(access.result);
-        const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
-        if (!lock) return TABLE_E_LOCKED;
         Change change(*table.database);
         RETURN_IF_FAILED(change.begin());
+        const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
+        if (!lock) return TABLE_E_SCHEMA_LOCKED;
         RETURN_IF_FAILED(work());
         return change.commit();
     });
@@ -141,7 +139,11 @@ HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function
 
 }
 
-HRESULT Row::Store() { return changeAlone(*table, *schema, [this] { return write(); }); }
+HRESULT Row::Store() {
+    RETURN_IF_FAILED(changeAlone(*table, *schema, [this] { return write(); }));
+    clearChanges();
+    return S_OK;
+}
 HRESULT Row::Delete() { return changeAlone(*table, *schema, [this] { return erase(); }); }
 
 }

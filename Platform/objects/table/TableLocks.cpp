@@ -179,6 +179,12 @@ void unlockTable(const std::string& file, bool exclusive) {
     guarded([&] { atGate(share); });  // if this fails, the lock stays exclusive until the last reader is done
 }
 
+bool holdsLock(const std::string& file) {
+    const std::lock_guard guard(locks().mutex);
+    const auto found = locks().byFile.find(file);
+    return found != locks().byFile.end() && found->second.readers + found->second.writers > 0;
+}
+
 void removeLockFiles(const std::string& folder) {
     const auto isIdle = [&](const auto& entry) {
         return std::filesystem::path(entry.first).parent_path() == folder && entry.second.readers + entry.second.writers == 0;

@@ -14,6 +14,7 @@ namespace tables {
 // needed and deleted by removeLockFiles.
 bool lockTable(const std::string& file, bool exclusive, bool isOurs, int maxOther = INT_MAX);  // false while a conflicting lock is held
 void unlockTable(const std::string& file, bool exclusive);
+bool holdsLock(const std::string& file);  // whether this process does
 void removeLockFiles(const std::string& folder);  // deletes those that no process holds, and the folder if it is then empty
 
 // The folder of a geodatabase's own lock files, which have the permissions of the geodatabase.

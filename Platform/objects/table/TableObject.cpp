@@ -14,26 +14,41 @@ inline namespace tessarin {
 
 namespace tables {
 
-Table::~Table() { if (schemaLocked) unlock(*knownSchema, true); }
+Table::~Table() { if (schemaLocked) unlock(*lastSchema(), true); }
 
 bool Table::answers(const GUID& iid) const {
-    if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return knownSchema->shape >= 0;
+    if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return lastSchema()->shape >= 0;
     if (iid == ITileRows::iid) return !tileQuery.empty();
-    if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return knownSchema->isGrid;
+    if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return lastSchema()->isGrid;
     return true;
 }
 
 SchemaPtr Table::schema() {
     const ReadAccess reader(*database);
-    SchemaPtr newSchema = knownSchema;
-    if (SUCCEEDED(reader->newestSchema(newSchema))) knownSchema = newSchema;
-    return knownSchema;
+    SchemaPtr newSchema = lastSchema();
+    if (SUCCEEDED(reader->newestSchema(newSchema))) std::atomic_store(&knownSchema, newSchema);
+    return newSchema;
 }
 
 bool Table::lock(const TableSchema& schema, bool exclusive) {
     return schema.lockFile.empty() || lockTable(schema.lockFile, exclusive, database->isOurLockFile());
 }
 void Table::unlock(const TableSchema& schema, bool exclusive) { if (!schema.lockFile.empty()) unlockTable(schema.lockFile, exclusive); }
+
+HRESULT Table::patiently(const std::function<HRESULT()>& work) {
+    constexpr int maxMutualWaits = 400;
+    return guarded([&]() -> HRESULT {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+        int mutualWaits = 0;  // attempts in a row at which the other process may have been waiting for this one
+        for (;; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+            if (const HRESULT status = work(); status != TABLE_E_SCHEMA_LOCKED) return status;
+            const SchemaPtr current = lastSchema();
+            mutualWaits = database->hasOpenChange() || holdsLock(current->lockFile) ? mutualWaits + 1 : 0;
+            if (mutualWaits == maxMutualWaits || std::chrono::steady_clock::now() >= end)
+                return reportFailure(TABLE_E_LOCKED, L"The table \"" + current->name + L"\" is locked by another process.");
+        }
+    });
+}
 
 HRESULT Table::FindField(BSTR name, int32_t* index) { return guarded([&] { return answer(findField(schema()->fields, name), index); }); }
 
@@ -51,14 +66,15 @@ HRESULT Table::AddField(IField* field) {
         if (!guard) return TABLE_E_SCHEMA_LOCKED;
         SchemaPtr newSchema;
         RETURN_IF_FAILED(database->addField(*current, describe(field), newSchema));
-        knownSchema = newSchema;
+        std::atomic_store(&knownSchema, newSchema);
         return S_OK;
     });
 }
 
-HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(knownSchema->objectId >= 0, has); }
+HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(lastSchema()->objectId >= 0, has); }
 HRESULT Table::get_OIDFieldName(BSTR* name) {
-    return answer(knownSchema->objectId >= 0 ? knownSchema->fields[knownSchema->objectId].name : String(), name);
+    const SchemaPtr current = lastSchema();
+    return answer(current->objectId >= 0 ? current->fields[current->objectId].name : String(), name);
 }
 
 HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
@@ -111,17 +127,17 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
 }
 
 HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
-    return guarded([&] { return openRowCursor(this, filter, recycling, false, rows); });
+    return patiently([&] { return openRowCursor(this, filter, recycling, false, rows); });
 }
 HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
-    return guarded([&] { return openRowCursor(this, filter, recycling, true, rows); });
+    return patiently([&] { return openRowCursor(this, filter, recycling, true, rows); });
 }
 HRESULT Table::Insert(VARIANT_BOOL, ICursor** rows) {
-    return guarded([&] { return openInsertCursor(this, rows); });
+    return patiently([&] { return openInsertCursor(this, rows); });
 }
 
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
-    return guarded([&]() -> HRESULT {
+    return patiently([&]() -> HRESULT {
         const WriteAccess access(*database);
         RETURN_IF_FAILED(access.result);
         RETURN_IF_FAILED(database->lateFailure());
@@ -129,10 +145,10 @@ HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
         if (current->readOnly) return STG_E_ACCESSDENIED;
         Query query;
         RETURN_IF_FAILED(query.compile(filter, *current));
-        const TableLock lock(current->lockFile, true, database->isOurLockFile());
-        if (!lock) return TABLE_E_LOCKED;
         Change change(*database);
         RETURN_IF_FAILED(change.begin());
+        const TableLock lock(current->lockFile, true, database->isOurLockFile());
+        if (!lock) return TABLE_E_SCHEMA_LOCKED;
         RETURN_IF_FAILED(database->beforeDeletion(*current));
         Statement remove;
         if (query.isPlain()) {
@@ -155,22 +171,25 @@ HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
 
 HRESULT Table::get_ShapeType(norvGeometryType* type) {
     if (!type) return E_POINTER;
-    const auto& definition = knownSchema->fields[knownSchema->shape].geometry;
+    const SchemaPtr current = lastSchema();
+    const auto& definition = current->fields[current->shape].geometry;
     return definition ? definition->get_GeometryType(type) : E_FAIL;
 }
 HRESULT Table::get_SpatialReference(ISpatialReference** reference) {
     RETURN_IF_FAILED(answer(nullptr, reference));
-    const auto& definition = knownSchema->fields[knownSchema->shape].geometry;
+    const SchemaPtr current = lastSchema();
+    const auto& definition = current->fields[current->shape].geometry;
     return definition ? definition->get_SpatialReference(reference) : S_OK;
 }
 HRESULT Table::get_Extent(IEnvelope** extent) {
     RETURN_IF_FAILED(answer(nullptr, extent));
     return guarded([&]() -> HRESULT {
         const ReadAccess reader(*database);
-        const std::string shape = "(" + knownSchema->columns[knownSchema->shape] + ")";
+        const SchemaPtr current = lastSchema();
+        const std::string shape = "(" + current->columns[current->shape] + ")";
         Statement statement;
         RETURN_IF_FAILED(reader->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape
-                                            + "), max(ST_MaxY" + shape + ") FROM " + knownSchema->source,
+                                            + "), max(ST_MaxY" + shape + ") FROM " + current->source,
                                          statement));
         const int code = sqlite3_step(statement);
         if (code != SQLITE_ROW) return reader->failure(code);
@@ -186,8 +205,8 @@ HRESULT Table::get_Extent(IEnvelope** extent) {
     });
 }
 
-HRESULT Table::get_Name(BSTR* name) { return answer(knownSchema->name, name); }
-HRESULT Table::get_BrowseName(BSTR* name) { return answer(browseName.IsEmpty() ? knownSchema->name : browseName, name); }
+HRESULT Table::get_Name(BSTR* name) { return answer(lastSchema()->name, name); }
+HRESULT Table::get_BrowseName(BSTR* name) { return answer(browseName.IsEmpty() ? lastSchema()->name : browseName, name); }
 HRESULT Table::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
 HRESULT Table::get_Category(BSTR* category) { return answer(L"Table", category); }
 HRESULT Table::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subsets = nullptr, E_NOTIMPL) : E_POINTER; }
@@ -201,7 +220,7 @@ HRESULT Table::get_FullName(IName** result) {
     ComPtr<IName> name, workspaceName;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TableName, name));
     auto datasetName = query<IDatasetName>(name);
-    datasetName->put_Name(BString(knownSchema->name));
+    datasetName->put_Name(BString(lastSchema()->name));
     if (auto owner = query<IDataset>(workspace); owner && owner->get_FullName(&workspaceName) == S_OK)
         datasetName->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
     return name.copyTo(result);
@@ -209,43 +228,45 @@ HRESULT Table::get_FullName(IName** result) {
 
 HRESULT Table::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
-HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(!knownSchema->readOnly, can); }
+HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(!lastSchema()->readOnly, can); }
 HRESULT Table::CanRename(VARIANT_BOOL* can) {
-    return answer(!knownSchema->readOnly && knownSchema->file.empty() && database->isOurLockFile(), can);
+    return answer(!lastSchema()->readOnly && lastSchema()->file.empty() && database->isOurLockFile(), can);
 }
 HRESULT Table::Rename(BSTR name) {
     if (!name || !*name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        if (knownSchema->readOnly) return STG_E_ACCESSDENIED;
-        const TableLock lock(knownSchema->lockFile, true, database->isOurLockFile());
+        if (lastSchema()->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock lock(lastSchema()->lockFile, true, database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
         ChangeSchemaLock(1);
-        RETURN_IF_FAILED(database->renameTable(*schema(), name, knownSchema));
-        tileQuery = selectTiles(*knownSchema);
+        SchemaPtr newSchema;
+        RETURN_IF_FAILED(database->renameTable(*schema(), name, newSchema));
+        tileQuery = selectTiles(*newSchema);
+        std::atomic_store(&knownSchema, newSchema);
         return S_OK;
     });
 }
 
 HRESULT Table::Delete() {
     return guarded([&]() -> HRESULT {
-        if (knownSchema->readOnly) return STG_E_ACCESSDENIED;
-        const TableLock lock(knownSchema->lockFile, true, database->isOurLockFile());
+        if (lastSchema()->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock lock(lastSchema()->lockFile, true, database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
-        return database->deleteTable(*knownSchema);
+        return database->deleteTable(*lastSchema());
     });
 }
 
 HRESULT Table::ChangeSchemaLock(int32_t kind) {
     if (kind != 1 && kind != 2) return E_INVALIDARG;
     if (schemaLocked == (kind == 2)) return S_OK;
-    if (kind == 2 && !lock(*knownSchema, true)) return TABLE_E_SCHEMA_LOCKED;
-    if (kind == 1) unlock(*knownSchema, true);
+    if (kind == 2 && !lock(*lastSchema(), true)) return TABLE_E_SCHEMA_LOCKED;
+    if (kind == 1) unlock(*lastSchema(), true);
     schemaLocked = kind == 2;
     return S_OK;
 }
 
 HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) {
-    return answer(knownSchema->objectId >= 0 && !knownSchema->fixedWidth, assigns);
+    return answer(lastSchema()->objectId >= 0 && !lastSchema()->fixedWidth, assigns);
 }
 HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return answer(checkCounts, on); }
 
@@ -261,7 +282,7 @@ HRESULT Table::put_LoadOnlyMode(VARIANT_BOOL on) {
 HRESULT Table::put_Path(BSTR path) {
     return guarded([&]() -> HRESULT {
         auto* folder = dynamic_cast<FolderTables*>(database.get());
-        return folder && path ? folder->moveTable(*knownSchema, path, knownSchema) : E_INVALIDARG;
+        return folder && path ? folder->moveTable(*lastSchema(), path, knownSchema) : E_INVALIDARG;
     });
 }
 

@@ -25,6 +25,9 @@ public:
     SchemaPtr schema();  // the current one
     bool lock(const TableSchema& schema, bool exclusive);  // against other processes; for cursors
     void unlock(const TableSchema& schema, bool exclusive);
+    // Repeats `work` while it returns TABLE_E_SCHEMA_LOCKED because another process has locked the table. Returns TABLE_E_LOCKED after 5 s,
+    // or earlier if the other process may be waiting for this one. Between two attempts, it holds no lock.
+    HRESULT patiently(const std::function<HRESULT()>& work);
 
     HRESULT FindField(BSTR name, int32_t* index) override;
     HRESULT get_Fields(IFields** fields) override;
@@ -72,7 +75,8 @@ public:
 
 private:
     static std::string selectTiles(const TableSchema& schema);  // empty if the table has no tiles
-    SchemaPtr knownSchema;
+    SchemaPtr lastSchema() const { return std::atomic_load(&knownSchema); }
+    SchemaPtr knownSchema;  // replaced by any thread
     std::string tileQuery;
     String browseName;
     bool schemaLocked = false, checkCounts = true;
@@ -140,6 +144,7 @@ public:
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;
 
     HRESULT write();  // writes the changed values in the open transaction
+    void clearChanges() { for (Cell& cell : data.cells) cell.changed = false; }  // once they are stored: until then, write can be repeated
     HRESULT erase();
 private:
     const ComPtr<Table> table;

@@ -272,6 +272,36 @@ TEST_F(GeodatabaseTables, RefuseBlobsThatCannotBeRead) {
     EXPECT_EQ(table->GetRow(int32_t(id), &row), S_OK);  // with the returned id
 }
 
+TEST_F(GeodatabaseTables, StoreWhatAFullDiskRefused) {
+    add(L"Rome", 1);
+    ComPtr<IRow> row;
+    rlimit unlimited;
+    ASSERT_EQ(table->GetRow(1, &row), S_OK);
+    EXPECT_EQ(row->put_Value(0, Variant(L"Bern")), S_OK);
+    getrlimit(RLIMIT_FSIZE, &unlimited);
+    const rlimit full{0, unlimited.rlim_max};
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_LT(row->Store(), 0);
+    setrlimit(RLIMIT_FSIZE, &unlimited);
+    signal(SIGXFSZ, handler);
+    EXPECT_EQ(row->Store(), S_OK);
+    EXPECT_EQ(names(), "Bern");
+}
+
+TEST_F(GeodatabaseTables, AreUsedOnManyThreadsWhileARasterIsSaved) {
+    RasterChange change(workspace.get());
+    ASSERT_EQ(change.begin(), S_OK);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            int32_t index = 0;
+            for (int k = 0; k < 50000 && index == 0; ++k) table->FindField(L"Name"_bstr, &index);
+            EXPECT_EQ(index, 0);
+        });
+    for (std::thread& thread : threads) thread.join();
+}
+
 TEST_F(GeodatabaseTables, ReportDamagedPages) {
     constexpr size_t pageSize = 4096;
     const auto selection = testing_support::create<IQueryFilter>(CLSID_QueryFilter);
@@ -751,6 +781,69 @@ TEST(SharedGeodatabases, AreDeletedOnlyWhileNobodyChangesThem) {
     writer.tell();
     EXPECT_EQ(writer.end(), 0);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+// Another process waits for the transaction, and this one for a table that the other has locked.
+TEST(SharedGeodatabases, EndMutualWaits) {
+    const TemporaryFolder folder;
+    const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg"); };
+    testing_support::OtherProcess other([&](testing_support::OtherProcess& parent) {
+        const auto table = makeTable(open().get(), L"Cities", {{L"Name", norvFieldText}});
+        ComPtr<ICursor> cursor;
+        ComPtr<IRowBuffer> buffer;
+        EXPECT_EQ(table->Insert(VARIANT_FALSE, &cursor), S_OK);
+        EXPECT_EQ(table->CreateRowBuffer(&buffer), S_OK);
+        parent.tell();
+        parent.await();
+        EXPECT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+        parent.tell();
+        usleep(100000);
+    });
+    other.await();
+    const auto workspace = open();
+    const auto transactions = query<ITransactions>(workspace);
+    ComPtr<ITable> cities;
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"Cities"_bstr, &cities), S_OK);
+    EXPECT_EQ(transactions->StartTransaction(), S_OK);
+    const auto towns = makeTable(workspace.get(), L"Towns", {{L"Name", norvFieldText}}, {{L"Bern"}});
+    other.tell();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(cities->Insert(VARIANT_FALSE, &cursor), TABLE_E_LOCKED);  // the other one waits for 5 s
+    EXPECT_EQ(transactions->CommitTransaction(), S_OK);
+    other.await();
+    EXPECT_EQ(cities->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);  // waits until the cursor is released
+    EXPECT_EQ(other.end(), 0);
+    EXPECT_EQ(rowCount(cities.get()) + rowCount(towns.get()), 2);
+}
+
+TEST(SharedGeodatabases, LeaveTablesToTheTransactionThatTheyWaitFor) {
+    const TemporaryFolder folder;
+    const auto changeRow = [](ITable* table) {
+        ComPtr<IRow> row;
+        EXPECT_EQ(table->GetRow(1, &row), S_OK);
+        EXPECT_EQ(row->put_Value(0, Variant(L"Rome")), S_OK);
+        EXPECT_EQ(row->Store(), S_OK);
+    };
+    const std::function<void(ITable*)> changes[] = {changeRow, [](ITable* table) { insert(table); }};
+    for (const auto& change : changes) {
+        const std::string file = folder / (std::to_string(&change - changes) + ".gpkg");
+        testing_support::OtherProcess other([&](testing_support::OtherProcess& parent) {
+            parent.await();
+            ComPtr<ITable> table;
+            query<ITableWorkspace>(openWorkspace(CLSID_SqlWorkspaceFactory, file))->OpenTable(L"Cities"_bstr, &table);
+            parent.tell();
+            change(table.get());
+        });
+        const auto workspace = openWorkspace(CLSID_SqlWorkspaceFactory, file);
+        const auto table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}}, {{L"Bern"}});
+        EXPECT_EQ(query<ITransactions>(workspace)->StartTransaction(), S_OK);
+        other.tell();
+        other.await();
+        usleep(100000);
+        insert(table.get());
+        EXPECT_EQ(query<ITransactions>(workspace)->CommitTransaction(), S_OK);
+        EXPECT_EQ(other.end(), 0);
+    }
 }
 
 TEST(SharedGeodatabases, StayWhereTheirFileMayNotGo) {

@@ -20,7 +20,8 @@ struct ITable : IUnknown {
     virtual HRESULT GetRow(int64_t id, IRow** row) = 0;  // DATASET_E_MISSING when there is none
     virtual HRESULT RowCount(IQueryFilter* filter, int64_t* rows) = 0;
     // A null filter selects all rows. With recycling, the cursor returns the same row object every time. The cursor of Update can also
-    // change and delete rows. Search, Update, Insert: TABLE_E_LOCKED while another process holds a conflicting lock.
+    // change and delete rows. Search, Update, Insert: TABLE_E_LOCKED if another process holds a conflicting lock for 5 seconds, or for
+    // about half a second while this process has a transaction or a cursor of the table open.
     virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) = 0;
     virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) = 0;
     virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** rows) = 0;  // buffering is ignored

@@ -347,7 +347,6 @@ TEST(Processes, ExcludeEachOtherTableByTable) {
     auto workspace = openWorkspace(packages, path);
     auto busy = openTable(workspace.get(), L"Busy"), open = openTable(workspace.get(), L"Free");
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(busy->Search(nullptr, VARIANT_TRUE, &cursor), TABLE_E_LOCKED);
     EXPECT_EQ(query<ISchemaLock>(busy)->ChangeSchemaLock(2), TABLE_E_SCHEMA_LOCKED);
     EXPECT_EQ(open->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);  // while the other one writes
     cursor.reset();

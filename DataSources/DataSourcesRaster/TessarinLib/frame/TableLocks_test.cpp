@@ -45,8 +45,7 @@ TEST(TableLocks, WaitForTheOtherHolder) {
     ASSERT_EQ(taken, 1);
 
     const auto table = openItems(geodatabase);
-    ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), TABLE_E_LOCKED);
+    EXPECT_EQ(query<ISchemaLock>(table)->ChangeSchemaLock(2), TABLE_E_SCHEMA_LOCKED);
     ReadWriteLockHelper lock;
     EXPECT_EQ(lock.AcquireLock(table.get(), 1, GUID_NULL), S_OK);
     EXPECT_EQ(lock.AcquireLock(makeObject<Log>()->asUnknown(), 1, GUID_NULL), E_INVALIDARG);
