@@ -957,11 +957,17 @@ TEST(StoredFiles, BuildThePyramidInsideThemAnew) {
 
 TEST(StoredFiles, LoseWhatAKilledSaveLeft) {
     const TemporaryFolder folder;
-    std::ofstream(folder / "~4194303.a.png") << "cut";  // no process has this number
-    std::ofstream(folder / "~mine.a.png") << "kept";
+    const struct { const char* name; int days; bool isKept;
+    } cases[] = {{"~4194303.a.png", 0, false},  // no process has this number
+                 {"~4194303-10000.a.png", 0, true},  // may still run in another container
+                 {"~4194302-10000.a.png", 2, false},
+                 {"~mine.a.png", 2, true}};
+    for (const auto& [name, days, isKept] : cases) {
+        std::ofstream(folder / name) << "cut";
+        last_write_time(folder / name, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * days));
+    }
     ASSERT_EQ(save(makeRaster({}).get(), folder, "a.png", L"PNG"), S_OK);
-    EXPECT_FALSE(std::filesystem::exists(folder / "~4194303.a.png"));
-    EXPECT_TRUE(std::filesystem::exists(folder / "~mine.a.png"));
+    for (const auto& [name, days, isKept] : cases) EXPECT_EQ(std::filesystem::exists(folder / name), isKept) << name;
 }
 
 TEST(StoredFiles, PackedValuesKeepTheirMeaning) {

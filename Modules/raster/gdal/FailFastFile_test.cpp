@@ -1,4 +1,5 @@
 // Single reads that fail, as from a dying disk or a share that drops out for a moment.
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
@@ -23,6 +24,15 @@ thread_local int64_t sideCarsLeft = plenty;  // the same for opening .aux.xml fi
 
 bool isDue() { return --readsLeft == 0 && (errno = EIO); }
 bool isDue(std::string_view file) { return file.ends_with(".aux.xml") && --sideCarsLeft == 0 && (errno = ESTALE); }
+
+// A network share refuses 20 calls of stat in a row after this number of others.
+std::string share;
+std::atomic<int> callsBeforeFailure;
+
+bool isRefused(std::string_view file) {
+    const int callsLeft = !share.empty() && file.starts_with(share) ? callsBeforeFailure-- : 1;
+    return callsLeft <= 0 && callsLeft > -20 && (errno = EIO);
+}
 
 std::string contentOf(const ComPtr<IRasterDataset>& dataset) {
     ComPtr<IEnvelope> extent;
@@ -83,6 +93,26 @@ TEST(FailFastFile, TakesNoSideCarForMissing) {
     }
 }
 
+TEST(FailFastFile, LeavesTheOldOrTheNewRasterWhenAShareFails) {
+    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
+        int calls = 0;
+        do {
+            const TemporaryFolder folder;
+            makeFile(folder / name, {.columns = 2, .rows = 1, .value = [](auto...) { return 7; }}, format).reset();
+            ComPtr<IDataset> saved;
+            const auto raster = makeRaster({.columns = 2, .rows = 1, .value = [](auto...) { return 9; }});
+            const auto workspace = openFolder(folder.path());
+            callsBeforeFailure = calls;
+            share = folder.path();
+            const HRESULT status = query<ISaveAs>(raster)->SaveAs(BString(String(name)), workspace.get(), BString(format), &saved);
+            saved.reset();
+            share.clear();
+            const std::string content = pixels(openDataset(folder / name).get());
+            EXPECT_TRUE(content == "9 9" || (content == "7 7" && status != S_OK)) << name << " " << calls << ": " << content;
+        } while (callsBeforeFailure <= 0 && (calls += 10));
+    }
+}
+
 }
 
 // Replace those of the system in this program, also for GDAL.
@@ -97,6 +127,6 @@ extern "C" FILE* fopen64(const char* file, const char* access) {
     return tessarin::isDue(file) ? nullptr : systemOpen(file, access);
 }
 extern "C" int stat64(const char* file, struct stat64* status) noexcept {
-    return tessarin::isDue(file) ? -1 : fstatat64(AT_FDCWD, file, status, 0);
+    return tessarin::isDue(file) || tessarin::isRefused(file) ? -1 : fstatat64(AT_FDCWD, file, status, 0);
 }
 extern "C" ssize_t read(int file, void* bytes, size_t size) { return tessarin::isDue() ? -1 : syscall(SYS_read, file, bytes, size); }

@@ -98,6 +98,7 @@ void shareMaskLevels(GDALDataset& dataset) {
 }
 
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan, bool areExternal = false) {
+    const GdalOption inside("TIFF_USE_OVR", "NO");
     const bool usesOwnLevels = !plan.factors.empty() && needOwnLevels(dataset, plan.method),
                areInParts = !plan.factors.empty() && !usesOwnLevels && areFilledInParts(dataset, plan.method, areExternal);
     const CacheReservation reservation(plan.factors.empty() ? 0 : sizeOfStrips(dataset, areInParts && plan.method == "NEAREST"));

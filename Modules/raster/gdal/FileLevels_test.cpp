@@ -788,13 +788,30 @@ TEST(FileLevels, AreNotWrittenThroughLinks) {
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {.columns = 300, .rows = 300}, L"PNG").reset();
     std::ofstream(folder / "letter") << "dear";
-    for (const std::string name : {"a.png.ovr", "a.png.msk.ovr"}) create_symlink(folder / "letter", folder / name);
-    create_symlink(folder / "letter", folder / ("~" + std::to_string(getpid()) + ".a.png.ovr"));
+    std::filesystem::path unfinished;
+    const auto observer = makeObject<Others>([&] {
+        for (const std::filesystem::path& file : std::filesystem::directory_iterator(folder.path()))
+            if (file.filename().string().starts_with('~')) unfinished = file;
+    });
+    {
+        const ScopedOperation operation(observer.get());
+        EXPECT_EQ(buildPyramid(folder / "a.png", 1), S_OK);
+    }
+    remove(folder / "a.png.ovr");
+    for (const auto& link : {folder / "a.png.ovr", folder / "a.png.msk.ovr", unfinished}) create_symlink(folder / "letter", link);
     EXPECT_EQ(buildPyramid(folder / "a.png", 1), S_OK);
     EXPECT_TRUE(hasPyramid(folder / "a.png"));
     std::string text;
     std::ifstream(folder / "letter") >> text;
     EXPECT_EQ(text, "dear");
+}
+
+TEST(FileLevels, AreNextToTheMaskWhateverGdalPrefers) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 300, .rows = 300, .value = [](int32_t column, auto...) { return column ? 7 : NAN; }}).reset();
+    const CPLConfigOptionSetter beside("TIFF_USE_OVR", "YES", false);
+    EXPECT_EQ(buildPyramid(folder / "a.tif", 1), S_OK);
+    EXPECT_TRUE(hasPyramid(folder / "a.tif"));
 }
 
 TEST(FileLevels, EndWhereNothingIsLeftToHalve) {

@@ -18,6 +18,8 @@ static void CPL_STDCALL dispatchMessage(CPLErr level, CPLErrorNum, const char* m
     catch (const std::exception&) {}  // GDAL's own code would not expect it
 }
 
+bool hasShareFailed() { return errno == EIO || errno == ESTALE || errno == ENOTCONN || errno == ETIMEDOUT; }
+
 static thread_local int scopes = 0;  // only the outermost installs the handler: GdalErrors around another scope get the messages from there
 LibraryMessages::LibraryMessages() { if (scopes++ == 0) CPLPushErrorHandler(dispatchMessage); }
 LibraryMessages::~LibraryMessages() { if (--scopes == 0) CPLPopErrorHandler(); }

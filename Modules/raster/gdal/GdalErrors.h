@@ -16,6 +16,9 @@ public:
     LibraryMessages& operator=(const LibraryMessages&) = delete;
 };
 
+// Whether the last system call failed because of a disk or network share, so that a file may exist although it was not found.
+bool hasShareFailed();
+
 // Whether opening or reading a local file has failed on this thread since the object was created. GDAL ignores some of these failures, and
 // takes others for missing files or zeros.
 class FailedReads {

@@ -21,7 +21,6 @@
 #include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/gdal/NetcdfHeader.h"
 #include "Modules/raster/gdal/OwnFiles.h"
-#include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/SourceNames.h"
 
 inline namespace tessarin {
@@ -210,7 +209,8 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& opener, const Guard& guar
         const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder to which file names are relative
         const std::string path = isRelative ? resolveName(name, file) : file;
         isSafe &= info->bStatOK && !isMoved && liesBelow(name, path);
-        if (isSafe && info->eAccess == GA_Update) isSafe = RasterFiles::Exists(path);  // GDAL would make one, without pixels
+        VSIStatBufL status;
+        if (isSafe && info->eAccess == GA_Update) isSafe = VSIStatL(path.c_str(), &status) == 0;  // GDAL would make one, without pixels
     });
     if (!isSafe) return refuse(info->pszFilename, foreignPixels);
     GDALDataset* const dataset = openByName(info, opener, guard);

@@ -310,10 +310,9 @@ void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
     setSideCarFile(*info, newFile);
     const bool isChanged = pamDataset->GetPamFlags() & GPF_DIRTY;
     dataset.reset();
-    const bool isWritten = RasterFiles::Exists(newFile);
     if (!RasterFiles::Exists(file)) VSIUnlink(newFile.c_str());  // of a temporary one, which was deleted once it was created
-    else if (isWritten || isChanged) {
-        const bool isMeant = isWritten || canCreate(newFile);  // GDAL only warns when it cannot make one
+    else if (isChanged || access(newFile.c_str(), F_OK) == 0) {
+        const bool isMeant = RasterFiles::Exists(newFile) || canCreate(newFile);  // GDAL only warns when it cannot make one
         if (!isMeant || FAILED(replaceSideCar(newFile, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
     }
 }

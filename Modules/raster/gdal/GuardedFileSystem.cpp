@@ -72,8 +72,8 @@ public:
 private:
     bool hides(const char* file, const char* access = nullptr) const { return (errno = isHidden(file, access) ? ENOENT : 0); }
 
-    static int countFailure(int failure) {  // of a disk or network share: GDAL would treat the file as missing
-        if (failure && (errno == EIO || errno == ESTALE || errno == ETIMEDOUT)) FailedReads::Add();
+    static int countFailure(int failure) {  // GDAL would treat the file as missing
+        if (failure && hasShareFailed()) FailedReads::Add();
         return failure;
     }
 

@@ -1,10 +1,13 @@
 #include "Modules/raster/gdal/RasterFiles.h"
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
+#include <thread>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -47,6 +50,20 @@ bool removeEntry(const std::string& path) {
 int64_t sizeOf(const std::string& path) {  // -1: missing
     VSIStatBufL status;
     return VSIStatL(path.c_str(), &status) == 0 ? int64_t(status.st_size) : -1;
+}
+
+bool isUnchangedForADay(const std::string& path) {
+    VSIStatBufL status;
+    return VSIStatL(path.c_str(), &status) == 0 && time(nullptr) - status.st_mtime > 24 * 60 * 60;
+}
+
+// Waits while a network share fails.
+bool renamePatiently(const std::string& from, const std::string& to) {
+    for (int attempt = 0; VSIRename(from.c_str(), to.c_str()) != 0; ++attempt) {
+        if (attempt == 1000 || !hasShareFailed()) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
 }
 
 HRESULT copyEntry(const std::string& from, const std::string& to) {
@@ -136,8 +153,9 @@ bool haveSameContent(const std::string& file, const std::string& other) {
         return false;
     const QuietGdal quiet;
     CPLStringList lines(CSLLoad(file.c_str())), others(CSLLoad(other.c_str()));
-    if (std::equal(lines.List(), lines.List() + lines.size(), others.List(), others.List() + others.size(),
-                   [](std::string_view a, std::string_view b) { return a == b; }))
+    if (lines.size() > 0
+        && std::equal(lines.List(), lines.List() + lines.size(), others.List(), others.List() + others.size(),
+                      [](std::string_view a, std::string_view b) { return a == b; }))
         return true;
     OGRSpatialReference reference, otherReference;
     return isPrj && reference.importFromESRI(lines.List()) == OGRERR_NONE && otherReference.importFromESRI(others.List()) == OGRERR_NONE
@@ -190,7 +208,7 @@ bool RasterFiles::IsLocal(const std::string& path) { return !path.empty() && !pa
 
 bool RasterFiles::Exists(const std::string& path) {
     VSIStatBufL status;
-    return VSIStatL(path.c_str(), &status) == 0;
+    return VSIStatL(path.c_str(), &status) == 0 || (IsLocal(path) && hasShareFailed());
 }
 
 bool RasterFiles::IsPipe(const std::string& path) {
@@ -372,7 +390,8 @@ HRESULT RasterFiles::moveOver(const RasterFiles& oldFiles, const Moves& moves) c
     // The old pyramid is deleted first: if the process were killed after the next step, it would be next to other pixels. Levels that lost
     // their raster may themselves get its name.
     if (mainFile != oldFiles.mainFile + ".ovr") VSIUnlink((oldFiles.mainFile + ".ovr").c_str());
-    const bool isMoved = driver == "HFA" && (updateHfaNames(&GDALDriver::Rename, mainFile, oldFiles.mainFile) || !Exists(mainFile));
+    if (driver == "HFA") updateHfaNames(&GDALDriver::Rename, mainFile, oldFiles.mainFile);  // may move only the other files, and succeed
+    const bool isMoved = driver == "HFA" && !Exists(mainFile);
     // renaming a folder cannot replace another
     if (!isMoved && Exists(oldFiles.mainFile) && (isFolder(mainFile) || isFolder(oldFiles.mainFile))) {
         if (renameat2(AT_FDCWD, mainFile.c_str(), AT_FDCWD, oldFiles.mainFile.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
@@ -381,14 +400,14 @@ HRESULT RasterFiles::moveOver(const RasterFiles& oldFiles, const Moves& moves) c
     else if (!isMoved && VSIRename(mainFile.c_str(), oldFiles.mainFile.c_str()) != 0) return STG_E_ACCESSDENIED;
     for (const std::string& file : oldFiles.names) {
         const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });
-        if (!isReplaced && oldFiles.IsOwn(file)) VSIUnlink(file.c_str());
+        if (!isReplaced && file != oldFiles.mainFile && oldFiles.IsOwn(file)) VSIUnlink(file.c_str());
     }
     bool areMoved = true;
     for (const auto& [from, to] : moves) {
         if (from == mainFile || from == to || !Exists(from)) continue;
         if (!oldFiles.IsOwn(to) && haveSameContent(from, to)) areMoved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
         else if (!IsOwn(from)) areMoved &= SUCCEEDED(copyEntry(from, to));
-        else areMoved &= (areOldLevels(from) && updateHfaNames(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
+        else areMoved &= (areOldLevels(from) && updateHfaNames(&GDALDriver::Rename, from, to)) || renamePatiently(from, to);
     }
     return areMoved && preserveGeoTransform(oldFiles.mainFile, driver, transform) ? S_OK : STG_E_WRITEFAULT;
 }
@@ -497,9 +516,18 @@ HRESULT RasterFiles::ReplaceLinksWithCopies(const std::string& mainFile) {
 
 // Unfinished files
 
+// Each container on each computer has its own process IDs.
+static uint16_t containerNumber() {
+    char computer[HOST_NAME_MAX + 1]{};
+    struct stat container{};
+    gethostname(computer, sizeof computer);
+    stat("/proc/self/ns/pid", &container);
+    return uint16_t(std::hash<std::string>()(computer + std::to_string(container.st_ino)));
+}
+
 std::string RasterFiles::UnfinishedName(const std::string& mainFile) {
     const size_t slash = mainFile.rfind('/') + 1;
-    return mainFile.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + mainFile.substr(slash);
+    return mainFile.substr(0, slash) + CPLSPrintf("~%d-%x.", int(getpid()), containerNumber()) + mainFile.substr(slash);
 }
 
 void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
@@ -518,9 +546,11 @@ void RasterFiles::RemoveLeftovers(const std::string& mainFile) {
     for (int i = 0; i < files.size(); ++i) {
         char* end = nullptr;
         const long process = files[i][0] == '~' ? std::strtol(files[i] + 1, &end, 10) : 0;
+        const bool isElsewhere = process > 0 && *end == '-' && std::strtoul(end + 1, &end, 16) != containerNumber();
         const std::string_view rest = process > 0 && *end == '.' ? end + 1 : "";
         const bool isOurs = rest.starts_with(name) && (rest.size() == name.size() || rest[name.size()] == '.');
-        if (isOurs && kill(pid_t(process), 0) != 0 && errno == ESRCH) removeEntry(folder + files[i]);
+        const auto hasEnded = [&] { return kill(pid_t(process), 0) != 0 && errno == ESRCH; };
+        if (isOurs && (isElsewhere ? isUnchangedForADay(folder + files[i]) : hasEnded())) removeEntry(folder + files[i]);
     }
 }
 

@@ -47,10 +47,11 @@ public:
     // read-only masks and read-only .rrd pyramids, which GDAL ignores when it opens a raster for update.
     static HRESULT ReplaceLinksWithCopies(const std::string& mainFile);
 
-    // The name of `mainFile` until it is complete: "~NUMBER.NAME", with the ID of this process.
+    // The name of `mainFile` until it is complete: "~PROCESS-CONTAINER.NAME". In older versions, it was "~PROCESS.NAME".
     static std::string UnfinishedName(const std::string& mainFile);
     static void RemoveUnfinished(const std::string& unfinished);  // with its side-cars
-    static void RemoveLeftovers(const std::string& mainFile);  // of processes that were killed
+    // Of processes that were killed. Those of other computers and containers may still run until nobody has written for a day.
+    static void RemoveLeftovers(const std::string& mainFile);
 
 private:
     using Moves = std::vector<std::pair<std::string, std::string>>;  // of files: old and new names

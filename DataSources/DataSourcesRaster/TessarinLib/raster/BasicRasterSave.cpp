@@ -144,10 +144,13 @@ public:
 private:
     HRESULT replaceExisting(IRasterDataset* output, IDataset* dataset, bool permanent) {
         auto oldDataset = openExisting();
-        if (const auto replacement = oldDataset && query<IDatasetReplacement>(oldDataset) ? query<IDatasetReplacement>(output) : nullptr) {
+        // A file that cannot be opened may be a raster on a network share that has just failed.
+        const bool isReplaceable = oldDataset ? bool(query<IDatasetReplacement>(oldDataset)) : isTaken() && FileSystemPath(path).IsFile();
+        if (const auto replacement = isReplaceable ? query<IDatasetReplacement>(output) : nullptr) {
             oldDataset.reset();
-            RETURN_IF_FAILED(replacement->Replace(BString(name)));
+            // before Replace, which may fail after it has replaced the old raster
             if (auto temporary = permanent ? query<ITemporaryDataset>(output) : nullptr) RETURN_IF_FAILED(temporary->MakePermanent());
+            RETURN_IF_FAILED(replacement->Replace(BString(name)));
             removeLeftovers();
             return S_OK;
         }
