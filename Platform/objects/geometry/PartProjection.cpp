@@ -65,6 +65,32 @@ double poleWithin(const Projection& projection, const WKSEnvelope& source, const
     return (isNorth == isSouth ? box.ymin + box.ymax > 0 : isNorth) ? horizon.ymax : horizon.ymin;
 }
 
+// Cuts a ring around a pole open along the edge of the world, so that its longitudes are those of other shapes. Where the ring crosses this
+// meridian nearest to the pole, the cut meets no other edge.
+void openAtEdge(Part& ring, double pole, const WKSEnvelope& world) {
+    const double fullTurn = world.xmax - world.xmin;
+    const double turn = std::round((ring.points.back().x - ring.points.front().x) / fullTurn) * fullTurn;
+    ring.points.back().x = ring.points.front().x + turn;  // exactly, so that it crosses the edge
+    const auto turnOf = [&](const WKSPoint& point) { return std::floor((point.x - world.xmin) / fullTurn); };
+    size_t previous = 0, cut = 0;
+    WKSPoint end{0, INFINITY};
+    double height = NAN;
+    for (size_t i = 1; i < ring.size(); ++i) {
+        if (std::isnan(ring.points[i].x)) continue;
+        const WKSPoint &a = ring.points[previous], &b = ring.points[i];
+        const double x = world.xmin + std::max(turnOf(a), turnOf(b)) * fullTurn, share = (x - a.x) / (b.x - a.x);
+        const double y = std::lerp(a.y, b.y, share);
+        if (turnOf(a) != turnOf(b) && std::abs(y - pole) < std::abs(end.y - pole))
+            cut = i, end = {x, y}, height = std::lerp(ring.height(previous), ring.height(i), share);
+        previous = i;
+    }
+    const double start = end.x - turn, shift = world.xmin - std::min(start, end.x);
+    for (size_t i = cut; i < ring.size(); ++i) ring.points[i].x -= turn;
+    ring.points.insert(ring.points.begin() + ptrdiff_t(cut), {end, {end.x, pole}, {start, pole}, {start, end.y}});
+    if (!ring.heights.empty()) ring.heights.insert(ring.heights.begin() + ptrdiff_t(cut), 4, height);
+    for (WKSPoint& point : ring.points) point.x += shift;
+}
+
 // False if points were lost, or if parts must be clipped to the horizon.
 bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
     const WKSEnvelope horizon = projection.targetHorizon();
@@ -85,18 +111,9 @@ bool projectPoints(Parts& parts, bool areRings, const Projection& projection) {
                           || (source.xmax - source.xmin < projection.sourceTurn() / 2 && projection.mayLieBeyond(box));
             continue;
         }
-        // The ring encloses a pole: it is cut open at the point nearest to the pole, whose meridian meets no other edge on the way there.
-        if (const double turn = part.points.back().x - part.points.front().x; areRings && wasClosed && std::abs(turn) > fullTurn / 2) {
-            const double pole = poleWithin(projection, source, box);
-            const auto isNearer = [pole](const WKSPoint& a, const WKSPoint& b) { return std::abs(a.y - pole) < std::abs(b.y - pole); };
-            const auto cut = std::min_element(part.points.begin(), part.points.end(), isNearer) - part.points.begin();
-            const WKSPoint end = part.points[size_t(cut)], start{end.x - turn, end.y};
-            for (auto point = part.points.begin() + cut + 1; point != part.points.end(); ++point) point->x -= turn;
-            part.points.back() = part.points.front();
-            part.points.insert(part.points.begin() + cut + 1, {{end.x, pole}, {start.x, pole}, start});
-            if (!part.heights.empty()) part.heights.insert(part.heights.begin() + cut + 1, 3, part.height(size_t(cut)));
-            const double excess = std::floor((std::min(start.x, end.x) - horizon.xmin) / fullTurn) * fullTurn;
-            for (WKSPoint& point : part.points) point.x -= excess;
+        // the ring encloses a pole
+        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > fullTurn / 2) {
+            openAtEdge(part, poleWithin(projection, source, box), horizon);
             box = boxOf(part);
         }
         if (first.IsEmpty()) first = outer = box;
@@ -129,13 +146,14 @@ Parts projectableArea(const Projection& projection) {
     const Parts rectangle{ringOf(projection.reversed().targetHorizon())};
     if (projection.hasGeographicTarget() && projection.sourceTurn()) return rectangle;
     if (const WKSEnvelope side = projection.nearSide(); !side.IsEmpty()) return {ringOf(side)};
-    Projection datumShift, inverse = projection.reversed();
-    projection.reversed().splitAtGeographic(datumShift, inverse);  // the poles of another datum are not on the edge of the map
-    WKSEnvelope horizon = inverse.reversed().targetHorizon();
+    const Projection inverse = projection.reversed();
+    WKSEnvelope horizon = projection.targetHorizon();
     if (const double seam = inverse.seam(0); !std::isnan(seam)) horizon.xmin = seam, horizon.xmax = seam + inverse.sourceTurn();
     const double dx = (horizon.xmax - horizon.xmin) * 1e-9, dy = (horizon.ymax - horizon.ymin) * 1e-9;
     horizon = {horizon.xmin + dx, horizon.ymin + dy, horizon.xmax - dx, horizon.ymax - dy};
-    Parts area{ringOf(horizon, 59)};  // not 60: PROJ fails at exactly 45 degrees on the edge of Robinson's map
+    // The middle of a side may be the only point on the Earth. At exactly 45 degrees, PROJ fails on the edge of Robinson's map.
+    Parts area{ringOf(horizon, 62)};
+    densifyAlong(area[0], true, inverse, 0);
     projectPoints(area, true, inverse);
     dropLost(area, 3);
     if (!projection.hasGeographicTarget()) return area;
@@ -301,6 +319,10 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
         return result;
     }
     if (hasDetour && !projection.hasGeographicTarget()) return throughLongitudes();
+    // The poles of another datum are not on the edge of the map, so it is first converted to its own.
+    if (projection.hasGeographicTarget() && projection.reversed().splitAtGeographic(secondStep, firstStep))
+        return projectParts(projectParts(std::move(parts), true, firstStep.reversed(), edges, 0, maximumDeviation), true,
+                            secondStep.reversed(), false, 0, 0);
     // Part of it is outside the horizon: only the rest is projected.
     OgrShape source = ogrPolygon(parts);
     makeValid(source);

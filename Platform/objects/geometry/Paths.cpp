@@ -107,13 +107,14 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
         Parts newParts;
         const auto* polygon = dynamic_cast<const Polygon*>(part);
         if (const auto* path = dynamic_cast<const Path*>(part)) newParts.push_back(path->points);
-        else if (polygon) newParts = Self::isClosed && polygon->partCount() > 1 ? ringsOf(*ogrShape(part)) : polygon->copyOfParts();
+        else if (polygon) newParts = polygon->copyOfParts();
         else if (const auto* line = dynamic_cast<const Polyline*>(part)) newParts = line->copyOfParts();
         else if (const auto box = query<IEnvelope>(part)) {
             WKSEnvelope coordinates;
             RETURN_IF_FAILED(box->QueryWKSEnvelope(&coordinates));
             newParts.push_back(ringOf(coordinates));
         } else return E_INVALIDARG;
+        if (polygon && Self::isClosed && newParts.size() > 1) newParts = ringsOf(*ogrPolygon(newParts));
         for (Part& newPart : newParts) {
             if (newPart.size() == 0) continue;
             newPart.isSimple = false;

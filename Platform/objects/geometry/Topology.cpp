@@ -32,12 +32,17 @@ Part partOf(const OGRSimpleCurve& line) {
 OgrShape polygonOf(const Parts& rings, bool withHeights) {
     std::vector<std::unique_ptr<OGRPolygon>> polygons;
     const bool inOrder = arePlaced(rings);
+    OGREnvelope outerBox, box;
     for (const Part& ring : rings) {
         auto line = std::make_unique<OGRLinearRing>();
         copyPoints(ring, withHeights, *line);
         if (line->getNumPoints() < 3) continue;
         line->closeRings();
-        if (!(inOrder && ring.isHole && !polygons.empty())) polygons.push_back(std::make_unique<OGRPolygon>());
+        line->getEnvelope(&box);
+        if (!(inOrder && ring.isHole && !polygons.empty() && outerBox.Intersects(box))) {  // callers can move holes out of their ring
+            polygons.push_back(std::make_unique<OGRPolygon>());
+            outerBox = box;
+        }
         polygons.back()->addRingDirectly(line.release());
     }
     if (polygons.empty()) return std::make_unique<OGRPolygon>();

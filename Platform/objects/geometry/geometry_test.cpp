@@ -267,13 +267,30 @@ TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
 
 // Far from their centre, these maps show no Earth.
 TEST(Projecting, MapsOfTheWorldFillAllLongitudes) {
-    for (const wchar_t* map : {L"+proj=sinu", L"+proj=sinu +lon_0=-90", L"EPSG:3979"}) {
+    const struct { const wchar_t* map; int32_t target; } cases[] = {
+        {L"+proj=sinu", 4326}, {L"+proj=sinu", 4314}, {L"+proj=sinu +lon_0=-90", 4326}, {L"EPSG:3979", 4326}};
+    for (const auto& [map, target] : cases) {
         ComPtr<ISpatialReference> reference;
         check(create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment)->CreateFromText(BString(map), &reference));
         const auto extent = polygonOf({square(-1e10, -1e10, 2e10)}, reference.get());
-        EXPECT_EQ(query<IDatumProjection2>(extent)->ProjectFlagged(referenceOf(4326).get(), norvProjectDensified), S_OK);
+        EXPECT_EQ(query<IDatumProjection2>(extent)->ProjectFlagged(referenceOf(target).get(), norvProjectDensified), S_OK);
         EXPECT_NEAR(areaOf(extent), 360 * 180, 100) << String(map).ToUtf8();
     }
+}
+
+TEST(Projecting, ShapesAroundAPoleReachFromEdgeToEdge) {
+    const auto scene = polygonOf({square(-3.1e6, -2.9e6, 6e6)}, referenceOf(3031).get());
+    EXPECT_EQ(query<IDatumProjection2>(scene)->ProjectFlagged(referenceOf(4326).get(), norvProjectDensified), S_OK);
+    ComPtr<IEnvelope> extent;
+    check(scene->get_Envelope(&extent));
+    expectBox(boxOf(extent), {-180, -90, 180, -51.15}, 0.01);
+}
+
+// Grids whose cells are centred on the poles reach beyond them.
+TEST(Projecting, WorldsBeyondThePolesStayOnTheMap) {
+    const auto world = polygonOf({{{-180.5, -90.5}, {-180.5, 90.5}, {179.5, 90.5}, {179.5, -90.5}}}, referenceOf(4326).get());
+    EXPECT_EQ(query<IDatumProjection2>(world)->ProjectFlagged(referenceOf(54009).get(), norvProjectDensified), S_OK);
+    EXPECT_GT(areaOf(world), 3e14);
 }
 
 // In longitudes, ice around a pole ends along a meridian. Some holes lie across it. Both maps are equal-area.
@@ -414,6 +431,11 @@ TEST(Polygon, KeepsTheHolesOfFiles) {
     EXPECT_DOUBLE_EQ(areaOf(readWkb(wkb.substr(0, 9) + wkb.substr(93) + wkb.substr(9, 84))), 96) << "the hole is stored first";
     EXPECT_DOUBLE_EQ(areaOf(readWkb(collection + wkb)), 96);
     EXPECT_FALSE(readWkb(collection + ToWkb(makePoint(0, 0).get())));
+    const auto edited = readWkb(wkb);
+    ComPtr<IGeometry> hole;
+    edited->get_Geometry(1, &hole);
+    query<IPointCollection>(hole)->SetPoints(5, square(20, 0, 2).data());
+    EXPECT_DOUBLE_EQ(areaOf(edited), 104) << "the hole was moved outside";
 
     const auto land = readWkb(ToWkb(polygonOf({square(0, 0, 10)}).get())), island = readWkb(ToWkb(polygonOf({square(4, 4, 2)}).get()));
     check(land->AddGeometry(query<IGeometry>(island).get()));

@@ -1,4 +1,5 @@
 #include "objects/table/ShapeBytes.h"
+#include <cmath>
 #include <cstring>
 #include <ogr_api.h>
 #include <sqlite3.h>
@@ -28,6 +29,31 @@ struct MovePoints : OGRDefaultGeometryVisitor {
     MovePoints(OGRGeometryH shape, double shift) : shift(shift) { OGRGeometry::FromHandle(shape)->accept(this); }
     void visit(OGRPoint* point) override { point->setX(point->getX() + shift); }
 };
+
+// On some maps, the outline of most of the Earth encloses only the rest, or nothing. Returns the projected extent if the outline has lost
+// more than a quarter of the shape, judged by 25 points.
+ComPtr<IGeometry> projectedShape(const ComPtr<IGeometry>& shape, ISpatialReference* reference, ISpatialReference* target) {
+    ComPtr<IGeometry> result = copyOf(shape);
+    query<IDatumProjection>(result)->ProjectWith(target, norvTransformForward, nullptr, VARIANT_FALSE, HUGE_VAL, 0);
+    const auto area = query<IRelationalTest>(shape), projectedArea = query<IRelationalTest>(result);
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    if (!area || !query<IProjectedHorizon>(target) || shape->get_Envelope(&extent) != S_OK) return result;
+    extent->Project(target);
+    extent->QueryWKSEnvelope(&box);
+    int32_t expected = 0, found = 0;
+    for (int32_t i = 0; i < 25; ++i) {
+        const double across = (i % 5 + 0.5) / 5, up = (i / 5 + 0.5) / 5;
+        const auto point = makePoint(std::lerp(box.xmin, box.xmax, across), std::lerp(box.ymin, box.ymax, up), target);
+        VARIANT_BOOL isInside = VARIANT_FALSE, isInResult = VARIANT_FALSE;
+        projectedArea->Contains(point.get(), &isInResult);
+        point->Project(reference);
+        area->Contains(point.get(), &isInside);
+        expected += isInside != VARIANT_FALSE;
+        found += isInside && isInResult;
+    }
+    return expected > 6 && found * 4 < expected * 3 ? query<IGeometry>(extent) : result;
+}
 
 enum BoxSide : intptr_t { MinX, MaxX, MinY, MaxY, IsEmpty };
 void boxFunction(sqlite3_context* context, int, sqlite3_value** values) {
@@ -115,10 +141,8 @@ ShapeTest::ShapeTest(IGeometry* shape, int32_t relationship, ISpatialReference* 
         box.Intersect({-1e15, -1e15, 1e15, 1e15});  // GEOS refuses infinite coordinates
         tableShape = shapeOf(*ogrPolygon({ringOf(box)}), reference.get());  // its edges can become curves
     }
-    if (tableReference && reference && !sameValue(reference, ComPtr<ISpatialReference>(tableReference))) {
-        tableShape = copyOf(tableShape);
-        query<IDatumProjection>(tableShape)->ProjectWith(tableReference, norvTransformForward, nullptr, VARIANT_FALSE, HUGE_VAL, 0);
-    }
+    if (tableReference && reference && !sameValue(reference, ComPtr<ISpatialReference>(tableReference)))
+        tableShape = projectedShape(tableShape, reference.get(), tableReference);
     ComPtr<IEnvelope> envelope;
     if (tableShape->get_Envelope(&envelope) == S_OK && envelope) envelope->QueryWKSEnvelope(&box);
     WKSEnvelope horizon;

@@ -160,6 +160,27 @@ TEST_F(LayersOfOtherPrograms, AreSearchedByShapes) {
     }
 }
 
+// On an azimuthal map, the outline of the world encloses nothing.
+TEST_F(LayersOfOtherPrograms, AreFoundByTheExtentOfTheWorld) {
+    {
+        OGRSpatialReference europe;
+        europe.importFromEPSG(3035);
+        const auto file = gdal();
+        OGRLayer* const layer = file->CreateLayer("europe", &europe, wkbPoint, nullptr);
+        OGRFeature feature(layer->GetLayerDefn());
+        feature.SetGeometryDirectly(new OGRPoint(4.3e6, 3.2e6));
+        ASSERT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
+    }
+    open();
+    check(need<ITableWorkspace>(workspace)->OpenTable(L"europe"_bstr, &table));
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    filter->putref_Geometry(makeEnvelope(-180, -90, 180, 90, spatialReference(4326).get()).get());
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->Search(filter.get(), VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(cursor->NextRow(&row), S_OK);
+}
+
 TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
     open();
     const std::pair<const wchar_t*, const char*> cases[] = {{L"Day = date '2021-07-05'", "b"},
