@@ -151,11 +151,13 @@ HRESULT Database::expectFile() {
 }
 
 HRESULT Database::keepWritersOut(bool isPatient) {
-    const auto pause = [](void* maxPauses, int pauses) {  // SQLite would pause for up to 100 ms, and miss the end of short transactions
+    using Clock = std::chrono::steady_clock;
+    auto end = Clock::now() + std::chrono::milliseconds(isPatient ? busyTimeout : shortTimeout);
+    const auto pause = [](void* end, int) {  // SQLite would pause for up to 100 ms, and miss the end of short transactions
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return int(pauses < intptr_t(maxPauses));
+        return int(Clock::now() < *static_cast<Clock::time_point*>(end));
     };
-    sqlite3_busy_handler(handle, pause, reinterpret_cast<void*>(intptr_t(isPatient ? busyTimeout : shortTimeout)));
+    sqlite3_busy_handler(handle, pause, &end);
     HRESULT result = run("BEGIN IMMEDIATE");
     sqlite3_busy_timeout(handle, busyTimeout);
     if (SUCCEEDED(result) && FAILED(result = expectFile())) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
@@ -241,7 +243,15 @@ HRESULT Database::abortTransaction() {
 }
 
 void Database::awaitOtherWriters() {
-    if (sqlite3_get_autocommit(handle) && SUCCEEDED(keepWritersOut(true))) run("ROLLBACK");
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(busyTimeout);
+    for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+        const std::lock_guard guard(mutex);
+        if (!sqlite3_get_autocommit(handle)) return;
+        sqlite3_busy_timeout(handle, 0);
+        const int code = sqlite3_exec(handle, "BEGIN IMMEDIATE; ROLLBACK", nullptr, nullptr, nullptr);
+        sqlite3_busy_timeout(handle, busyTimeout);
+        if ((code & 0xFF) != SQLITE_BUSY) return;
+    }
 }
 
 HRESULT Database::beginChange() {

@@ -97,7 +97,9 @@ public:
     // For insert and update cursors.
     void openEditor() { ++editors; }
     void closeEditor();  // commits the cursors' transaction if no other editor is open
-    void awaitOtherWriters();  // to be called before a cursor locks its table: the transaction of another process may need the table, too
+    // To be called before a cursor locks its table, and without the mutex, so that other threads can read meanwhile: the transaction of
+    // another process may need the table, too.
+    void awaitOtherWriters();
     HRESULT beginChange();  // to be called before every change
     void countInsertedBytes(size_t bytes);  // to be called before every insertion outside a batch, with the size of the row
     HRESULT lateFailure();  // the error of the commit in closeEditor; returned only once

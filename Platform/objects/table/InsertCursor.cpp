@@ -10,9 +10,8 @@ namespace {
 
 class InsertCursor final : public ComObject<InsertCursor, ICursor, IPresetIdCursor>, Database::Pending {
 public:
-    InsertCursor(Table* table, SchemaPtr schema) : table(table), schema(std::move(schema)) {}
+    InsertCursor(Table* table, SchemaPtr schema) : table(table), schema(std::move(schema)) { table->database->openEditor(); }
     ~InsertCursor() override {
-        if (!isOpen) return;
         {
             const std::lock_guard guard(table->database->mutex);
             table->database->flush();  // a failure breaks the transaction, whose commit then returns it
@@ -20,15 +19,14 @@ public:
             Statement().swap(insertBatch);
         }
         table->database->closeEditor();
-        table->unlock(*schema, true);
+        if (isLocked) table->unlock(*schema, true);
     }
 
     HRESULT open() {
         RETURN_IF_FAILED(table->database->lateFailure());
-        table->database->awaitOtherWriters();
-        if (!table->lock(*schema, true)) return TABLE_E_SCHEMA_LOCKED;
-        isOpen = true;
-        table->database->openEditor();
+        RETURN_IF_FAILED(table->database->beginChange());  // before the table is locked: other processes lock in the same order
+        isLocked = table->lock(*schema, true);
+        if (!isLocked) return TABLE_E_SCHEMA_LOCKED;
         std::string names = "_rowid_", values = "?1", plainNames, batchNames;
         int parameter = 1;
         for (size_t i = 0; i < schema->columns.size(); ++i) {
@@ -164,7 +162,7 @@ private:
 
     const ComPtr<Table> table;
     const SchemaPtr schema;
-    bool isOpen = false;
+    bool isLocked = false;
     Statement insert, insertBatch;
     RowBatch batch;
     bool usesBatches = false;
@@ -177,6 +175,7 @@ private:
 
 HRESULT openInsertCursor(Table* table, ICursor** result) {
     RETURN_IF_FAILED(answer(nullptr, result));
+    table->database->awaitOtherWriters();
     const WriteAccess access(*table->database);
     RETURN_IF_FAILED(access.result);
     const SchemaPtr schema = table->schema();

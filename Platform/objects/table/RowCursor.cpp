@@ -23,7 +23,6 @@ public:
     HRESULT open(IQueryFilter* filter, Database& database) {
         RETURN_IF_FAILED(database.lateFailure());
         RETURN_IF_FAILED(query.compile(filter, *schema));
-        if (forUpdate) database.awaitOtherWriters();
         if (!table->lock(*schema, forUpdate)) return TABLE_E_SCHEMA_LOCKED;
         isOpen = true;
         if (forUpdate) table->database->openEditor();
@@ -138,6 +137,7 @@ HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool f
         return S_OK;
     };
     if (!forUpdate) return open(*ReadAccess(*table->database));
+    table->database->awaitOtherWriters();
     const WriteAccess access(*table->database);
     RETURN_IF_FAILED(access.result);
     return open(*table->database);

@@ -26,7 +26,7 @@ bool Table::answers(const GUID& iid) const {
 SchemaPtr Table::schema() {
     const ReadAccess reader(*database);
     SchemaPtr newSchema = lastSchema();
-    if (SUCCEEDED(reader->newestSchema(newSchema))) std::atomic_store(&knownSchema, newSchema);
+    if (SUCCEEDED(reader->newestSchema(newSchema))) setSchema(newSchema);
     return newSchema;
 }
 
@@ -66,7 +66,7 @@ HRESULT Table::AddField(IField* field) {
         if (!guard) return TABLE_E_SCHEMA_LOCKED;
         SchemaPtr newSchema;
         RETURN_IF_FAILED(database->addField(*current, describe(field), newSchema));
-        std::atomic_store(&knownSchema, newSchema);
+        setSchema(newSchema);
         return S_OK;
     });
 }
@@ -242,7 +242,7 @@ HRESULT Table::Rename(BSTR name) {
         SchemaPtr newSchema;
         RETURN_IF_FAILED(database->renameTable(*schema(), name, newSchema));
         tileQuery = selectTiles(*newSchema);
-        std::atomic_store(&knownSchema, newSchema);
+        setSchema(newSchema);
         return S_OK;
     });
 }

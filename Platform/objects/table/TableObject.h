@@ -75,7 +75,9 @@ public:
 
 private:
     static std::string selectTiles(const TableSchema& schema);  // empty if the table has no tiles
-    SchemaPtr lastSchema() const { return std::atomic_load(&knownSchema); }
+    SchemaPtr lastSchema() const { const std::lock_guard guard(schemaMutex); return knownSchema; }
+    void setSchema(const SchemaPtr& schema) { const std::lock_guard guard(schemaMutex); knownSchema = schema; }
+    mutable std::mutex schemaMutex;
     SchemaPtr knownSchema;  // replaced by any thread
     std::string tileQuery;
     String browseName;

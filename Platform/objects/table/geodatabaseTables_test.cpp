@@ -788,14 +788,14 @@ TEST(SharedGeodatabases, EndMutualWaits) {
     const TemporaryFolder folder;
     const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg"); };
     testing_support::OtherProcess other([&](testing_support::OtherProcess& parent) {
-        const auto table = makeTable(open().get(), L"Cities", {{L"Name", norvFieldText}});
+        const auto table = makeTable(open().get(), L"Cities", {{L"Name", norvFieldText}}, {{L"Rome"}});
         ComPtr<ICursor> cursor;
-        ComPtr<IRowBuffer> buffer;
-        EXPECT_EQ(table->Insert(VARIANT_FALSE, &cursor), S_OK);
-        EXPECT_EQ(table->CreateRowBuffer(&buffer), S_OK);
+        ComPtr<IRow> row;
+        EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+        EXPECT_EQ(cursor->NextRow(&row), S_OK);
         parent.tell();
         parent.await();
-        EXPECT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+        EXPECT_EQ(cursor->DeleteRow(), S_OK);
         parent.tell();
         usleep(100000);
     });
@@ -813,7 +813,7 @@ TEST(SharedGeodatabases, EndMutualWaits) {
     other.await();
     EXPECT_EQ(cities->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);  // waits until the cursor is released
     EXPECT_EQ(other.end(), 0);
-    EXPECT_EQ(rowCount(cities.get()) + rowCount(towns.get()), 2);
+    EXPECT_EQ(rowCount(cities.get()) + rowCount(towns.get()), 1);
 }
 
 TEST(SharedGeodatabases, LeaveTablesToTheTransactionThatTheyWaitFor) {
