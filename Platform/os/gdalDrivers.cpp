@@ -21,7 +21,8 @@ bool areThreadsScarce() {
         getrlimit(RLIMIT_NPROC, &threads), getrlimit(RLIMIT_AS, &addresses);
         for (const char* file : {"/sys/fs/cgroup/pids.max", "/sys/fs/cgroup/pids/pids.max"})
             if (rlim_t limit; std::ifstream(file) >> limit) threads.rlim_cur = std::min(threads.rlim_cur, limit);
-        return threads.rlim_cur < 16 * processors || addresses.rlim_cur < (150 << 20) * processors;
+        // Each thread reserves 140 MB of addresses, and everything else needs some 500 MB.
+        return threads.rlim_cur < 16 * processors || addresses.rlim_cur < (150 << 20) * (processors + 4);
     }();
     return result;
 }

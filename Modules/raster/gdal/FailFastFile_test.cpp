@@ -25,13 +25,15 @@ thread_local int64_t sideCarsLeft = plenty;  // the same for opening .aux.xml fi
 bool isDue() { return --readsLeft == 0 && (errno = EIO); }
 bool isDue(std::string_view file) { return file.ends_with(".aux.xml") && --sideCarsLeft == 0 && (errno = ESTALE); }
 
-// A network share refuses 20 calls of stat in a row after this number of others.
+// A network share refuses some calls of stat in a row after this number of others. If it is a single file, it refuses those of lstat.
 std::string share;
 std::atomic<int> callsBeforeFailure;
+int refusedCalls = 0;
 
-bool isRefused(std::string_view file) {
-    const int callsLeft = !share.empty() && file.starts_with(share) ? callsBeforeFailure-- : 1;
-    return callsLeft <= 0 && callsLeft > -20 && (errno = EIO);
+bool isRefused(std::string_view file, bool isLink = false) {
+    const bool isOnShare = !share.empty() && (isLink ? file == share : file.starts_with(share + '/'));
+    const int callsLeft = isOnShare ? callsBeforeFailure-- : 1;
+    return callsLeft <= 0 && callsLeft > -refusedCalls && (errno = EIO);
 }
 
 std::string contentOf(const ComPtr<IRasterDataset>& dataset) {
@@ -94,7 +96,8 @@ TEST(FailFastFile, TakesNoSideCarForMissing) {
 }
 
 TEST(FailFastFile, LeavesTheOldOrTheNewRasterWhenAShareFails) {
-    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
+    for (const auto& [name, format, seemsMissing] : {std::tuple("a.png", L"PNG", false), {"a.img", L"IMAGINE Image", false},
+                                                     {"a.bil", L"BIL", false}, {"a.bil", L"BIL", true}}) {
         int calls = 0;
         do {
             const TemporaryFolder folder;
@@ -103,13 +106,14 @@ TEST(FailFastFile, LeavesTheOldOrTheNewRasterWhenAShareFails) {
             const auto raster = makeRaster({.columns = 2, .rows = 1, .value = [](auto...) { return 9; }});
             const auto workspace = openFolder(folder.path());
             callsBeforeFailure = calls;
-            share = folder.path();
+            refusedCalls = seemsMissing ? 2 : 20;
+            share = seemsMissing ? folder / name : folder.path();
             const HRESULT status = query<ISaveAs>(raster)->SaveAs(BString(String(name)), workspace.get(), BString(format), &saved);
             saved.reset();
             share.clear();
             const std::string content = pixels(openDataset(folder / name).get());
             EXPECT_TRUE(content == "9 9" || (content == "7 7" && status != S_OK)) << name << " " << calls << ": " << content;
-        } while (callsBeforeFailure <= 0 && (calls += 10));
+        } while (callsBeforeFailure <= 0 && (calls += seemsMissing ? 1 : 10));
     }
 }
 
@@ -125,6 +129,9 @@ extern "C" size_t fread(void* bytes, size_t size, size_t count, FILE* file) {
 extern "C" FILE* fopen64(const char* file, const char* access) {
     static const auto systemOpen = reinterpret_cast<decltype(&fopen64)>(dlsym(RTLD_NEXT, "fopen64"));
     return tessarin::isDue(file) ? nullptr : systemOpen(file, access);
+}
+extern "C" int lstat(const char* file, struct stat* status) noexcept {
+    return tessarin::isRefused(file, true) ? -1 : fstatat(AT_FDCWD, file, status, AT_SYMLINK_NOFOLLOW);
 }
 extern "C" int stat64(const char* file, struct stat64* status) noexcept {
     return tessarin::isDue(file) || tessarin::isRefused(file) ? -1 : fstatat64(AT_FDCWD, file, status, 0);

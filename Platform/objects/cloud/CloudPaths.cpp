@@ -160,7 +160,7 @@ HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
         VSILFILE* file = VSIFOpenL(from.path.c_str(), "rb");
         if (!file && !errno) errno = ENOENT;
         if (!file) result = failed(L"Reading", from.path);
-        if (file && isOnWeb)  // GDAL requests the size, and then reads nothing if there is none
+        if (file && isOnWeb)  // finds the size, mostly with the first part. Without a size, GDAL then reads nothing
             VSIFReadL(buffer.data(), 1, buffer.size(), file), VSIFSeekL(file, 0, SEEK_END), VSIFSeekL(file, 0, SEEK_SET);
         return file;
     });

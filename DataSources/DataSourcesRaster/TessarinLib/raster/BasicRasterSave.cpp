@@ -144,8 +144,9 @@ public:
 private:
     HRESULT replaceExisting(IRasterDataset* output, IDataset* dataset, bool permanent) {
         auto oldDataset = openExisting();
-        // A file that cannot be opened may be a raster on a network share that has just failed.
-        const bool isReplaceable = oldDataset ? bool(query<IDatasetReplacement>(oldDataset)) : isTaken() && FileSystemPath(path).IsFile();
+        // A file that cannot be opened may be a raster on a network share that has just failed, and may work again at the next call.
+        const bool isUnreadable = !oldDataset && isTaken() && FileSystemPath(path).IsFile();
+        const bool isReplaceable = isUnreadable || query<IDatasetReplacement>(oldDataset);
         if (const auto replacement = isReplaceable ? query<IDatasetReplacement>(output) : nullptr) {
             oldDataset.reset();
             // before Replace, which may fail after it has replaced the old raster
@@ -157,7 +158,7 @@ private:
         // The old dataset is renamed first, so that it can be restored.
         const String backupName = workingName();
         if (oldDataset) RETURN_IF_FAILED(oldDataset->Rename(BString(backupName)));
-        else if (isTaken() && FileSystemPath(path).IsFile() && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
+        else if (isUnreadable && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
         HRESULT hr = dataset->Rename(BString(name));
         if (SUCCEEDED(hr) && permanent)
             if (auto temporary = query<ITemporaryDataset>(output)) hr = temporary->MakePermanent();
