@@ -44,7 +44,7 @@ private:
 
 // The SQLite connection shared by the tables, cursors and rows of one workspace. They write in one transaction:
 // - the caller's, from StartTransaction until it is committed or aborted;
-// - otherwise that of the cursors, from their first change to the release of the last open insert or update cursor.
+// - otherwise that of the cursors, from the first insert cursor or change until the last insert or update cursor is released.
 // There are two locks: `mutex` is held for one or a few statements, `writer` during a RasterChange. Use ReadAccess and WriteAccess,
 // which observe both.
 class Database {
