@@ -43,7 +43,7 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
         const double shortest = extent / (std::isnan(start.x) && std::isnan(end.x) ? 100 : 10000);
         const double pieces = std::min({std::isnan(distance) ? 64 : std::ceil(std::sqrt(distance / deviation)), maxPieces,
                                         std::ceil(from.Distance(to) / shortest)});
-        for (double piece = 1; piece < pieces; ++piece) {
+        for (double piece = 1; piece < pieces && from.Distance(to) > 0; ++piece) {  // not next to missing points
             const double share = piece / pieces;
             result.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
                           std::lerp(part.height(i), part.height(i + 1), share));

@@ -31,7 +31,7 @@ struct MovePoints : OGRDefaultGeometryVisitor {
 };
 
 // On some maps, the outline of most of the Earth encloses only the rest, or nothing. Returns the projected extent if the outline has lost
-// more than a quarter of the shape, judged by 25 points.
+// more than three quarters of the shape, judged by 25 points.
 ComPtr<IGeometry> projectedShape(const ComPtr<IGeometry>& shape, ISpatialReference* reference, ISpatialReference* target) {
     ComPtr<IGeometry> result = copyOf(shape);
     query<IDatumProjection>(result)->ProjectWith(target, norvTransformForward, nullptr, VARIANT_FALSE, HUGE_VAL, 0);
@@ -52,7 +52,7 @@ ComPtr<IGeometry> projectedShape(const ComPtr<IGeometry>& shape, ISpatialReferen
         expected += isInside != VARIANT_FALSE;
         found += isInside && isInResult;
     }
-    return expected > 6 && found * 4 < expected * 3 ? query<IGeometry>(extent) : result;
+    return expected > 6 && found * 4 < expected ? query<IGeometry>(extent) : result;
 }
 
 enum BoxSide : intptr_t { MinX, MaxX, MinY, MaxY, IsEmpty };
