@@ -101,6 +101,7 @@ public:
     // another process may need the table, too.
     void awaitOtherWriters();
     HRESULT beginChange();  // to be called before every change
+    void abandonChange() { cursorTransaction = false; rollBack(); }  // if beginChange began it, and nothing was changed
     void countInsertedBytes(size_t bytes);  // to be called before every insertion outside a batch, with the size of the row
     HRESULT lateFailure();  // the error of the commit in closeEditor; returned only once
 

@@ -24,8 +24,10 @@ public:
 
     HRESULT open() {
         RETURN_IF_FAILED(table->database->lateFailure());
+        const bool isFirst = !table->database->hasOpenChange();
         RETURN_IF_FAILED(table->database->beginChange());  // before the table is locked: other processes lock in the same order
         isLocked = table->lock(*schema, true);
+        if (!isLocked && isFirst) table->database->abandonChange();  // other cursors may stay open
         if (!isLocked) return TABLE_E_SCHEMA_LOCKED;
         std::string names = "_rowid_", values = "?1", plainNames, batchNames;
         int parameter = 1;

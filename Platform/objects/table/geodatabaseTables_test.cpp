@@ -816,6 +816,30 @@ TEST(SharedGeodatabases, EndMutualWaits) {
     EXPECT_EQ(rowCount(cities.get()) + rowCount(towns.get()), 1);
 }
 
+TEST(SharedGeodatabases, CanBeChangedWhileOthersWaitForATable) {
+    const TemporaryFolder folder;
+    const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg"); };
+    testing_support::OtherProcess other([&](testing_support::OtherProcess& parent) {
+        const auto table = makeTable(open().get(), L"Cities", {{L"Name", norvFieldText}}, {{L"Rome"}});
+        ComPtr<ICursor> cursor;
+        ComPtr<IRow> row;
+        EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+        EXPECT_EQ(cursor->NextRow(&row), S_OK);
+        parent.tell();
+        usleep(100000);
+        EXPECT_EQ(cursor->DeleteRow(), S_OK);
+    });
+    other.await();
+    const auto workspace = open();
+    const auto towns = makeTable(workspace.get(), L"Towns", {{L"Name", norvFieldText}});
+    ComPtr<ITable> cities;
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"Cities"_bstr, &cities), S_OK);
+    EXPECT_EQ(towns->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    insert(cities.get());
+    EXPECT_EQ(other.end(), 0);
+}
+
 TEST(SharedGeodatabases, LeaveTablesToTheTransactionThatTheyWaitFor) {
     const TemporaryFolder folder;
     const auto changeRow = [](ITable* table) {
