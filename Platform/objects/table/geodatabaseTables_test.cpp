@@ -783,16 +783,22 @@ TEST(SharedGeodatabases, AreDeletedOnlyWhileNobodyChangesThem) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+// Creates the table "Cities" and returns an update cursor at its only row.
+ComPtr<ICursor> editNewTable(const ComPtr<IWorkspace>& workspace) {
+    const auto table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}}, {{L"Rome"}});
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(cursor->NextRow(&row), S_OK);
+    return cursor;
+}
+
 // Another process waits for the transaction, and this one for a table that the other has locked.
 TEST(SharedGeodatabases, EndMutualWaits) {
     const TemporaryFolder folder;
     const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg"); };
     testing_support::OtherProcess other([&](testing_support::OtherProcess& parent) {
-        const auto table = makeTable(open().get(), L"Cities", {{L"Name", norvFieldText}}, {{L"Rome"}});
-        ComPtr<ICursor> cursor;
-        ComPtr<IRow> row;
-        EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
-        EXPECT_EQ(cursor->NextRow(&row), S_OK);
+        const auto cursor = editNewTable(open());
         parent.tell();
         parent.await();
         EXPECT_EQ(cursor->DeleteRow(), S_OK);
@@ -820,11 +826,7 @@ TEST(SharedGeodatabases, CanBeChangedWhileOthersWaitForATable) {
     const TemporaryFolder folder;
     const auto open = [&] { return openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg"); };
     testing_support::OtherProcess other([&](testing_support::OtherProcess& parent) {
-        const auto table = makeTable(open().get(), L"Cities", {{L"Name", norvFieldText}}, {{L"Rome"}});
-        ComPtr<ICursor> cursor;
-        ComPtr<IRow> row;
-        EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
-        EXPECT_EQ(cursor->NextRow(&row), S_OK);
+        const auto cursor = editNewTable(open());
         parent.tell();
         usleep(100000);
         EXPECT_EQ(cursor->DeleteRow(), S_OK);
